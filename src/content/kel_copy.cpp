@@ -86,7 +86,9 @@ KelObj PDEWriterCopyMap::PDEWriterCopyMapLookup(KelObj source) const {
   if (const KelObj group = PDEDocDataOriginalGroup(target_, source); !isNull(group)) return group;
   for (const PDEObject object : PDEObjCacheLookupAll(source)) {
     const KelObj copy = PDEObjCacheGetKelObj(target_, object);
-    if (copy.indirect) return copy;
+    if (!copy.indirect) continue;
+    PDEFontCodeUseAdopt(PDEKelObjGetDoc(source), target_, object);
+    return copy;
   }
   return kelNullObj;
 }

@@ -141,4 +141,9 @@ PDEFontCodeUse& PDEFontCodeUseRegister(KelDoc doc, PDEObject font) {
   return PDEDocDataGet(doc).cache.fontCodeUse[font];
 }
 
+void PDEFontCodeUseAdopt(KelDoc source, KelDoc target, PDEObject font) {
+  const PDEFontCodeUse* use = source == target ? nullptr : PDEFontCodeUseGetTable(source, font);
+  if (use) PDEFontCodeUseRegister(target, font).insert(use->begin(), use->end());
+}
+
 }  // namespace tovk

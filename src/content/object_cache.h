@@ -70,5 +70,8 @@ void PDEObjCachePurgeObject(PDEObject object) noexcept;
  * been copied into `doc` or used there. */
 PDEFontCodeUse* PDEFontCodeUseGetTable(KelDoc doc, PDEObject font);
 PDEFontCodeUse& PDEFontCodeUseRegister(KelDoc doc, PDEObject font);
+/* Counts the codes that `source` uses as used in `target` too, since something that shows them, such as a
+ * form XObject, is being copied there. Does nothing for an object that is not a new font. */
+void PDEFontCodeUseAdopt(KelDoc source, KelDoc target, PDEObject font);
 
 }  // namespace tovk

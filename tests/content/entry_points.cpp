@@ -156,6 +156,20 @@ TEST(Sharing, APlacedPageBringsTheAnnotationsThatAreAskedFor) {
   }
 }
 
+TEST(Sharing, ANoteStaysUprightOnAPlacedPageThatIsTurned) {
+  const TestDoc source({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                        {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                        {3,
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Rotate 90"
+                         "/Annots[<</Subtype/Text/F 16/Rect[10 20 30 60]/AP<</N 4 0 R>>>>]>>"},
+                        {4, streamObject("/Subtype/Form/BBox[0 0 2 4]", "0 0 2 4 re f")}});
+  const ContentPage target("");
+  const ContentRef content = own(PDEContentCreate());
+  PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr,
+                    0, nullptr);
+  EXPECT_EQ(sides(elementAt<PDEFormRec>(content, 1)->bbox()), (std::vector<double>{60, 49, 80, 89}));
+}
+
 TEST(Sharing, APlacedAppearanceWithoutResourcesUsesThePages) {
   const TestDoc source(
       {{1, "<</Type/Catalog/Pages 2 0 R>>"},

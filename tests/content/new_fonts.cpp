@@ -134,6 +134,18 @@ TEST(NewFonts, EachDocumentGetsItsOwnSubsetAndNewCodesAskForAnother) {
   EXPECT_RAISE(0, PDEFontCreateWidthsNow(font.get(), unused.kel));
 }
 
+TEST(NewFonts, ACopiedFormBringsItsCodesToADocumentThatHasTheFont) {
+  const FontRef font = newFont(installed("DejaVuSans"), {}, searchableSubset | kPDEFontCreateTwoByteCodes);
+  const NewDocument source, target;
+  target.finish(font, "a");
+  const Written form = source.write(newText(font, "bc"));
+  KelDictPut(form.stream, atoms::Resources, form.resources);
+  PDEKelCopyRecursive(target.kel, form.stream, true);
+  PDEFontSubsetNow(font.get(), target.kel);
+  const FontRef subset = asRead(PDEDocFontCopy(*font, target.kel));
+  EXPECT_EQ(unicodeOf(subset, newText(font, "abcd")->runs[0]->codes), u"abc");
+}
+
 TEST(NewFonts, AFontCanBeEmbeddedAfterASave) {
   const FontRef font = newFont(installed("DejaVuSans"), codePage(1251), 0);
   for (const bool isReferenced : {true, false}) {

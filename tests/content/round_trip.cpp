@@ -95,6 +95,8 @@ const Case pageCases[] = {
      "BT /C2_0 10 Tf [<0001>50<000200><0003>]TJ ET"},
     {"stroked text keeps its line width", "2 0 0 2 0 0 cm BT /Sized gs 1 Tr (a)Tj ET",
      "2 w BT /T1_0 7 Tf 1 Tr 2 0 0 2 0 0 Tm (a)Tj ET"},
+    {"glyph procedures inherit the line width unscaled", "5 w 2 0 0 2 0 0 cm BT /T3 10 Tf 1 Tr (a)Tj ET",
+     "5 w BT /T3_0 10 Tf 1 Tr 2 0 0 2 0 0 Tm (a)Tj ET"},
     {"text that clips nothing", "q BT /F 10 Tf 7 Tr (a)Tj ET Q BT /F 10 Tf 7 Tr 0 9 Td (b)Tj ET",
      "BT /T1_0 10 Tf 3 Tr (a)Tj 0 9 TD (b)Tj ET"},
     {"Q takes the text position back too", "BT /F 10 Tf 5 9 Td (a)Tj q 0 -12 Td (b)Tj Q (c)Tj ET",

@@ -110,6 +110,13 @@ TEST(Security, WhatIsForbiddenIsRefused) {
   EXPECT_EQ(PDDocPermRequest(doc, 0, 1, nullptr), 1);
   EXPECT_EQ(PDDocPermRequest(doc, 1, 26, nullptr), 2);
   EXPECT_EQ(PDDocPermRequest(doc, 2, 20, nullptr), 3);
+
+  /* Only a save asks whether the encryption may be removed, so that must not free the pages before. */
+  PDDocSetNewCryptHandler(doc, BXAtomNull);
+  PDDoc target = PDDocCreate();
+  EXPECT_RAISE(err::notPermitted,
+               PDDocInsertPages(target, kPDLastPage, doc, 0, 1, 0, nullptr, nullptr, nullptr, nullptr));
+  PDDocClose(target);
   PDDocClose(doc);
 }
 

@@ -169,6 +169,25 @@ TEST(Merging, OnePageBringsOnlyItsOwnTags) {
   PDDocClose(target);
 }
 
+TEST(Merging, OnePageBringsTheBlankCellsOfItsRows) {
+  const TestDoc source(withPages("/StructTreeRoot 10 0 R", {"/StructParents 0", "/StructParents 1"},
+                                 {{10, "<</K 11 0 R/ParentTree<</Nums[0[14 0 R]1[17 0 R]]>>>>"},
+                                  {11, "<</S/Table/P 10 0 R/Pg 3 0 R/K[12 0 R 13 0 R 20 0 R]>>"},
+                                  {12, "<</S/TR/P 11 0 R/K[14 0 R 15 0 R]>>"},
+                                  {13, "<</S/TR/P 11 0 R/K[16 0 R 17 0 R 18 0 R]>>"},
+                                  {14, "<</S/TD/P 12 0 R/K 0>>"},
+                                  {15, "<</S/TD/P 12 0 R>>"},
+                                  {16, "<</S/TD/P 13 0 R/Pg 4 0 R>>"},
+                                  {17, "<</S/TD/P 13 0 R/Pg 4 0 R/K 0>>"},
+                                  {18, "<</S/TD/P 13 0 R/K 19 0 R>>"},
+                                  {19, "<</S/P/P 18 0 R>>"},
+                                  {20, "<</S/Caption/P 11 0 R>>"}}));
+  const TestDoc target(withPages("", {""}));
+  insertPages(target, source, 1, 1);
+  EXPECT_EQ(show(at(target.catalog(), "StructTreeRoot/K/K")),
+            "<K=[<Pg=p1 S=TD> <K=0 Pg=p1 S=TD> <K=<S=P> S=TD>] S=TR>");
+}
+
 TEST(Merging, OnePageBringsNothingOfTheOthers) {
   const TestDoc source(withPages(
       "/Threads[20 0 R]",
@@ -291,6 +310,27 @@ TEST(Merging, PagesBringThousandsOfLongElements) {
   const KelObj copies = at(target.catalog(), "StructTreeRoot/K");
   ASSERT_EQ(KelArrayLength(copies), elements);
   EXPECT_EQ(show(at(KelArrayGet(copies, elements - 1), "K/MCID")), "7");
+}
+
+/* As when a long document is split into its pages. */
+TEST(Merging, OnePageIsCopiedInTimeThatDoesNotGrowWithTheOthersTags) {
+  constexpr int elements = 100000, copies = 300;
+  std::string owners, ids;
+  for (int i = 0; i < elements; ++i) {
+    owners += std::to_string(i) + " 11 0 R ";
+    ids += "(" + std::to_string(elements + i) + ")11 0 R ";
+  }
+  const TestDoc source(
+      withPages("/StructTreeRoot 10 0 R", {"/StructParents 7"},
+                {{10, "<</K 11 0 R/ParentTree<</Nums[" + owners + "]>>/IDTree<</Names[" + ids + "]>>>>"},
+                 {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"}}));
+  const clock_t start = clock();
+  for (int i = 0; i < copies; ++i) {
+    const OpenDoc target(PDDocCreate());
+    insertPages(target, source, 0, 1);
+    EXPECT_EQ(PDDocGetNumPages(target), 1);
+  }
+  EXPECT_LT(clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 Objects taggedTable(const std::string& role, const std::string& cell = "") {

@@ -118,6 +118,7 @@ TEST(Images, ShowTheirSamplesThroughTheirMasks) {
        0xFF7F7F,
        blue},
       {"inline", {"null"}, blue, red, {}, "BI /W 2/H 1/BPC 1/CS[/I/RGB 1<FF00000000FF>]/F/AHx ID 80> EI"},
+      {"inline, 16 bits", {"null"}, 0x808080, 0x202020, {}, "BI /W 2/H 1/BPC 16/CS/G/F/AHx ID 80FF20FF> EI"},
       {"inline, a named space",
        {"null"},
        red,

@@ -499,6 +499,10 @@ TEST(PageDrawing, BoxesOfMarks) {
   EXPECT_EQ(toRect(box), (graphics::Rect{1, 1, 20, 19}));
   PDPageGetBBox(DrawnPage("0 0 5 5 re n").handle, &box);
   EXPECT_EQ(toRect(box), graphics::Rect{});
+  const DrawnPage turned("", "", {formOf("")},
+                         "/Rotate 90/Annots[<</Subtype/Text/F 16/Rect[1 1 3 9]/AP<</N 11 0 R>>>>]");
+  PDPageGetBBoxWithAnnots(turned.handle, &box); /* that of an upright note */
+  EXPECT_EQ(toRect(box), (graphics::Rect{1, 9, 9, 11}));
 }
 
 TEST(PageDrawing, Thumbnails) {

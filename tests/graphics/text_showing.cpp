@@ -133,6 +133,13 @@ TEST(TextShowing, Type3Glyphs) {
        {err::badNestedContent},
        "",
        type3Font("1 0 d0 BT /T 1 Tf (b)Tj ET 0 0 1 1 re f")},
+      {"transparent glyphs knock each other out, but not their own marks",
+       "/A gs BT /T 10 Tf 0 5 Td (b)Tj 0 0 Td (b)Tj ET",
+       64,
+       255,
+       {},
+       "/ExtGState<</A<</ca .5>>>>",
+       type3Font("1 0 d0 0 0 1 1 re f 0 0 1 1 re f")},
       {"a glyph that shows another", show("ba"), 128, 128, {}, "", type3Font("1 0 d0 BT /T 1 Tf (a)Tj ET")},
   });
 }

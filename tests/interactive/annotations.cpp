@@ -42,6 +42,14 @@ TEST(Annotations, AreInsertedAndRemovedByIndex) {
   EXPECT_EQ(objectNumber(PDPageGetAnnot(AcquiredPDPage(doc, 1), 1)), 5);
 }
 
+TEST(Annotations, FollowToThePageThatTheyAreMovedTo) {
+  TestDoc doc(withPages({{5, note("/P 3 0 R/Popup 6 0 R")}, {6, "<</Subtype/Popup/P 3 0 R/Parent 5 0 R>>"}},
+                        "/Annots[5 0 R]"));
+  PDPageRemoveAnnot(AcquiredPDPage(doc, 0), 0);
+  PDPageAddAnnot(AcquiredPDPage(doc, 1), kPDAfterLast, object(doc, 5));
+  for (const int annot : {5, 6}) EXPECT_EQ(objectNumber(KelDictGet(object(doc, annot), atoms::P)), 4);
+}
+
 TEST(Annotations, ColorsAreReadAsRGBAndTheDefaultIsNotStored) {
   const std::pair<const char*, std::vector<BXFixed>> cases[] = {{"/C[0.5]", {one / 2, one / 2, one / 2}},
                                                                 {"/C[1 0 1]", {one, 0, one}},

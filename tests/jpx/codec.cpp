@@ -87,6 +87,41 @@ TEST(Jpx, KeepsFewBitsAndPaletteIndexes) {
   }
 }
 
+/* Each sample is the least or the greatest: the hardest picture to compress. */
+TEST(Jpx, KeepsDitheredSamples) {
+  std::minstd_rand random;
+  for (int bits : {1, 2, 4}) {
+    EncoderOptions options;
+    options.width = options.height = 200;
+    options.bits = bits;
+    options.components = 3;
+    std::vector<uint8_t> samples(static_cast<size_t>(200 * 200 * 3 * bits / 8));
+    const unsigned greatest = (1u << bits) - 1;
+    for (uint8_t& byte : samples)
+      for (int shift = 0; shift < 8; shift += bits)
+        if (random() % 4 == 0) byte |= static_cast<uint8_t>(greatest << shift);
+    Encoder encoder(options);
+    encoder.CompressTile(samples);
+    Decoder decoder(source(encoder.EncodeImage()));
+    EXPECT_TRUE(decoder.DecodeTile(0, 0, decoder.GetMaxRes(), bits, std::vector{0, 1, 2}) == samples) << bits;
+  }
+}
+
+TEST(Jpx, LossyFlatTilesKeepTheirColor) {
+  for (int quality : {100, 50})
+    for (uint8_t color : {8, 67, 98, 159, 248}) {
+      EncoderOptions options;
+      options.width = options.height = 256;
+      options.components = 3;
+      options.quality = quality;
+      Encoder encoder(options);
+      encoder.CompressTile(std::vector<uint8_t>(256 * 256 * 3, color));
+      Decoder decoder(source(encoder.EncodeImage()));
+      for (const uint8_t found : decoder.DecodeTile(0, 0, decoder.GetMaxRes(), 8, std::vector{0, 1, 2}))
+        ASSERT_NEAR(found, color, 1) << quality;
+    }
+}
+
 TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   EncoderOptions options;
   options.width = 100;

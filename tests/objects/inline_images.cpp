@@ -55,7 +55,7 @@ TEST(InlineImages, BadDictionariesRaiseAndAreSkipped) {
       {"/W 0 /H 1 /IM true", err::numberTooSmall},
       {"/W 1 /H 1 /IM true /BPC 2", err::deepImageMask},
       {"/W 1 /H 1 /IM true /CS /RGB", err::badImage},
-      {"/W 1 /H 1 /BPC 16 /CS /G", err::badImage},
+      {"/W 1 /H 1 /BPC 32 /CS /G", err::badImage},
       {"/W 1 /H 1 /BPC 8 /CS /I", err::badColorSpace},
       {"/W 1 /H 1 /BPC 8 /CS [/I /RGB 1 (12345)]", err::badColorSpace},
       {"/W 1 /H 1 /BPC 8 /CS /G /F /Nope", err::unknownImageFilter},

@@ -29,6 +29,17 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
 }
 
+TEST(PrintTransparency, HasTheSameSoftMasksAsTheScreen) {
+  for (const std::string space : {"Gray", "RGB"}) {
+    const std::string group = "/Subtype/Form/BBox[0 0 99 99]/Group<</S/Transparency/CS/Device" + space + ">>";
+    expectPrintsAsDrawn(TestDoc(pagesWith(
+        {"/S gs 0 g 0 0 99 99 re f"}, "/ExtGState<</S<</SMask<</S/Luminosity/G 3 0 R>>>>>>",
+        {{3, pdfStream(group,
+                       "0 0 0 .5 k 0 0 50 50 re f .5 .8 .8 .6 k 50 0 50 50 re f .5 g 0 50 50 50 re f "
+                       ".5 .2 .7 rg 50 50 50 50 re f")}})));
+  }
+}
+
 TEST(PrintTransparency, TilesOfAHugePageAreNoFinerThanTheWhole) {
   const TestDoc doc(pagesWith({"/H gs 0 g 20 20 .3 .3 re f"}, halfOpaque, {}, "/UserUnit 3000"));
   PrintParamsRec params = paramsFor(3);

@@ -70,20 +70,55 @@ TEST(FlattenerSettings, LeaveOverprintingToThePrinterUnlessItIsSimulated) {
   }
 }
 
-TEST(HostPlates, OverprintAsADeviceDoes) {
-  const TestDoc doc(pagesWith({"1 0 0 0 k 0 0 99 99 re f /O gs 0 1 0 0 k 0 0 20 20 re f .5 g 20 0 20 20 re f "
-                               "/Z gs 0 1 0 0 k 40 0 20 20 re f 0 0 0 rg 60 0 20 20 re f"},
-                              halfOpaque));
+/* Returns the plates of the process inks, which the library separates. */
+std::map<std::string, Picture> hostPlates(PDDoc doc) {
   TestJob host(doc);
   host.separate({"Cyan", "Magenta", "Yellow", "Black"});
   host.run();
   std::map<std::string, Picture> plates;
   for (size_t i = 0; i < host.plates.size(); ++i)
     plates[BXAtomGetString(host.plates[i].colorant)] = ghostscript(host.plateTexts[i]).pages.at(0);
+  return plates;
+}
+
+TEST(HostPlates, OverprintAsADeviceDoes) {
+  const TestDoc doc(pagesWith({"1 0 0 0 k 0 0 99 99 re f /O gs 0 1 0 0 k 0 0 20 20 re f .5 g 20 0 20 20 re f "
+                               "/Z gs 0 1 0 0 k 40 0 20 20 re f 0 0 0 rg 60 0 20 20 re f"},
+                              halfOpaque));
+  const std::map<std::string, Picture> plates = hostPlates(doc);
   EXPECT_EQ(inksAt(plates, 10, 10), (std::vector{4, 4, 0, 0}));
   EXPECT_EQ(inksAt(plates, 30, 10), (std::vector{0, 0, 0, 2}));
   EXPECT_EQ(inksAt(plates, 50, 10), (std::vector{0, 4, 0, 0}));
   EXPECT_EQ(inksAt(plates, 70, 10), (std::vector{0, 0, 0, 4}));
+}
+
+TEST(HostPlates, KeepTheStrengthOfATranslucentInkUnderOverprinting) {
+  const TestDoc doc(
+      pagesWith({"q /H gs 1 0 0 0 k 0 0 99 20 re f Q q /O gs 0 0 0 1 k 0 0 20 20 re f Q /K Do"},
+                halfOpaque + "/XObject<</K 3 0 R>>",
+                {{3, pdfStream("/Subtype/Form/BBox[0 50 20 70]/Group<</S/Transparency/K true>>"
+                               "/Resources<<" +
+                                   halfOpaque + ">>",
+                               "q /H gs 1 0 0 0 k 0 50 20 20 re f Q /O gs 0 0 0 1 k 0 50 20 20 re f")}}));
+  const std::map<std::string, Picture> plates = hostPlates(doc);
+  EXPECT_EQ(inksAt(plates, 10, 10), (std::vector{2, 0, 0, 4}));
+  EXPECT_EQ(inksAt(plates, 50, 10), (std::vector{2, 0, 0, 0}));
+  EXPECT_EQ(inksAt(plates, 10, 60), (std::vector{0, 0, 0, 4})) << "in a knockout group";
+}
+
+TEST(HostPlates, HaveNoGapsBetweenThePartsOfALargePicture) {
+  const TestDoc doc(pagesWith({"/S cs 1 scn 0 0 100 100 re f /H gs .2 0 0 0 k 0 0 100 100 re f"},
+                              halfOpaque + "/ColorSpace<</S[/Separation/Orange/DeviceCMYK<</FunctionType 2"
+                                           "/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>]>>"));
+  TestJob host(doc);
+  FlattenerSettingsRec settings = FLATTENER_SETTINGS_DEFAULTS;
+  settings.maxImageSize = 50000;
+  host.params.flattenerSettings = &settings;
+  host.separate({"Cyan", "Magenta", "Yellow", "Black", "Orange"});
+  host.run();
+  /* The parts end within pixels of this resolution. */
+  const Picture plate = ghostscript(host.plateTexts.back(), "-r254").pages.at(0);
+  for (int y = 2; y < plate.height - 2; ++y) EXPECT_LT(plate.at(plate.width / 2, y)[0], 140) << y;
 }
 
 TEST(PlateScreens, ReachEachPlateOrTheDevice) {

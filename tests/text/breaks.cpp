@@ -23,6 +23,9 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(t)-400(h)-420(e)-400( )-410(c)-400(a)-390(t)] TJ", "the cat"},
                {"[(1)-400(2)-400(3)] TJ", "1 2 3"},
                {"[(a)-20(b)-700(c)-20(d)-20( )-20(e)] TJ", "ab cd e"},
+               {"[(T)-190(E)-190(A)-100(M)-190(S)] TJ", "TEAMS"},
+               {"[(a)-240(b)-240(c)] TJ", "a b c"},
+               {"[(x)-190(d)(x)] TJ", "x dx"},
                {"-3 Tc (ab cd) Tj", "abcd"},
                {"(x) Tj 3 Ts (2) Tj", "x2"},
                {"(a) Tj /U 10 Tf <0062> Tj", "a|b"},
@@ -82,10 +85,11 @@ TEST(Breaks, AccentsJoinTheirLetters) {
               {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
 }
 
-TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
-  expectWords(
-      {{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
-      {.fonts = "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"});
+TEST(Breaks, CapitalsAndSingleLettersDoNotSetTheWidthOfASpace) {
+  expectWords({{"/T 10 Tf [(the) -170 (ACM) -170 (Press)] TJ", "the ACM Press"},
+               {"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"},
+               {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
+              {.fonts = "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"});
 }
 
 TEST(Breaks, PunctuationAndHyphens) {
@@ -93,6 +97,8 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(well-known) Tj", "well-|known"},
                {"(exam-) Tj (ple one) '", "example\none"},
                {"(exam- ) Tj ( ple) '", "example"},
+               {"(state-) Tj (of-the-art is) '", "stateof-|the-|art\nis"},
+               {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(12-) Tj (ab) '", "12-\nab"}});
   EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")

@@ -112,6 +112,18 @@ TEST(Selections, HostAndUnicodeCreatorsAgree) {
   }
 }
 
+TEST(Selections, PartsOfHostTextReadAsUnicode) {
+  const TestDoc doc(onePage("(one of\\234e) Tj (\\351toile) '"));
+  const AcquiredPDPage page(doc, 0);
+  const PDTextSelectRange ofHost = {1, 2, 1, 3}, ofUnicode = {0, 0, 0, 4};
+  const HeldSelection selection = held(PDTextSelectCreateRangesHost(page, &ofHost, 1));
+  for (int time = 0; time < 2; ++time)
+    EXPECT_EQ(toUTF8(bytesOf(selection, PDTextSelectEnumTextUCS)), "foee\r\néto");
+  const HeldSelection merged = held(PDTextSelectCreateRangesHost(page, &ofHost, 1));
+  PDTextSelectMerge(merged.get(), PDTextSelectCreateRanges(page, &ofUnicode, 1));
+  EXPECT_EQ(selectedText(merged), "on foee\r\néto");
+}
+
 TEST(Selections, TheLastWordOfADensePage) {
   std::string content = "/F 1 Tf 1.2 TL (x)' ", line;
   for (int n = 0; n < 200; ++n) line += "a ";

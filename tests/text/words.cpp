@@ -69,6 +69,29 @@ TEST(Words, TheLettersOfASlantedWordLieSideBySide) {
   }
 }
 
+/* The box may be that of a few low letters. */
+TEST(Words, QuadsReachTheFontsAscentAndDescent) {
+  const struct {
+    const char* extent;
+    double top, bottom;
+  } cases[] = {{"/FontBBox[0 -14 700 560]/Ascent 928/Descent -235", 9.28, -2.35},
+               {"/FontBBox[0 -300 700 1100]/Ascent 700/Descent -200", 11, -3},
+               {"/FontBBox[0 -14 700 560]/Ascent 5000/Descent -5000", 10, -2.5},
+               {"/FontBBox[0 -14 700 560]", 5.6, -0.14}};
+  for (const auto& [extent, top, bottom] : cases) {
+    const TestDoc doc(onePage("/S 10 Tf (oh) Tj",
+                              {.fonts = "/S<</Type/Font/Subtype/TrueType/BaseFont/S/Encoding/WinAnsiEncoding"
+                                        "/FontDescriptor<</Type/FontDescriptor/FontName/S/Flags 32"
+                                        "/MissingWidth 600" +
+                                        std::string(extent) + ">>>>"}));
+    const Finder finder(doc);
+    BXFixedQuad quad;
+    PDWordGetNthQuad(finder.words()[0], 0, &quad);
+    EXPECT_NEAR(BXFixedToFloat(quad.p0.v), 700 + top, 0.01) << extent;
+    EXPECT_NEAR(BXFixedToFloat(quad.p2.v), 700 + bottom, 0.01) << extent;
+  }
+}
+
 TEST(Words, HostTextAndAClientsEncoding) {
   const TestDoc doc(onePage("(\\351\\200) Tj /U 10 Tf <00E9> '"));
   char bytes[4] = "xxx";

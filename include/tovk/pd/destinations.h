@@ -7,7 +7,7 @@
 #define kPDUnspecified ((BXFixed)INT32_MIN) /* a coordinate or zoom that the viewer leaves unchanged */
 
 /* Returns a new destination in `doc`, a direct array. `fitType` is XYZ, Fit, FitH, FitV, FitR, FitB, FitBH or
- * FitBV, and takes from `rect` (in default user space; may be NULL) and `zoom` what it needs. Coordinates are
+ * FitBV. `rect` is the area to show in default user space, with all four sides set; or NULL. Coordinates are
  * rounded to whole points. A page of another document is stored by its index. Raises kBXErrBadAction for
  * another fit type, and kBXErrNotPermitted when `doc` may not be modified. */
 TOVK_API PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, const BXFixedRect* rect,

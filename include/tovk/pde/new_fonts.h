@@ -7,9 +7,10 @@
  *
  * Writing text gives its document a copy of the font dictionary, and notes which codes it uses. The widths,
  * the ToUnicode CMap and the font program depend on those codes, so they are pending until the client asks
- * for them: for each document, after its last text is written and before it is saved. That includes a
- * document that only gets a copy of such text (PDEElementCopy). The functions that do so return at once when
- * their work is not pending, and may be called again after more text.
+ * for them: for each document, after its last text is written and before it is saved or its pages are
+ * inserted into another document. That includes a document that only gets a copy of such text
+ * (PDEElementCopy). The functions that do so return at once when their work is not pending, and may be called
+ * again after more text.
  *
  * A save does not do that work: without PDEFontSubsetNow the font program is missing from the saved file, and
  * a warning handler gets kBXWarningFont with the number kPDEFontNotEmbeddedWarning and the font's object

@@ -125,13 +125,14 @@ void PDInlineImageGetAttrs(PDInlineImage handle, PDImageAttrRecord* out, int32_t
   edge([&] {
     require(out && std::cmp_greater_equal(size, sizeof *out));
     const InlineImage& image = imageOf(handle);
-    *out = {.width = image.geometry.width,
-            .height = image.geometry.height,
-            .bitsPerComponent = image.geometry.bitsPerComponent,
+    const ImageGeometry& geometry = recordOf(handle).data.geometry;
+    *out = {.width = geometry.width,
+            .height = geometry.height,
+            .bitsPerComponent = geometry.bitsPerComponent,
             .imageMask = image.imageMask,
             .interpolate = image.interpolate,
             .hasDecode = image.hasDecode,
-            .dataLength = toDataLength(image.GetDataLength())};
+            .dataLength = toDataLength(geometry.dataLength)};
     for (size_t i = 0; i < std::min<size_t>(image.decode.size(), kPDImageDecodeValues / 2); ++i) {
       out->decode[2 * i] = BXFloatToFixed(image.decode[i].low);
       out->decode[2 * i + 1] = BXFloatToFixed(image.decode[i].high);

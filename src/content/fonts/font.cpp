@@ -64,11 +64,8 @@ void PDEFontRec::noteCopy(KelObj original, KelObj copy) {
   if (!isFromSysFont(*this)) return;
   if (createFlags & kPDEFontNeedsEmbedding && !isComposite())
     PDEDocDataGet(KelObjGetDoc(copy)).cache.fontsToEmbed.insert_or_assign(KelObjIdentity(copy), copy);
-  PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
-  if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(original), this))
-    /* Codes used in the original's document count as used in the copy's document too, since the font may
-     * have been copied with a form XObject that shows them. */
-    use.insert(earlier->begin(), earlier->end());
+  PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
+  PDEFontCodeUseAdopt(KelObjGetDoc(original), KelObjGetDoc(copy), this);
 }
 
 KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {

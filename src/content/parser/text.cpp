@@ -103,10 +103,10 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
   /* Reject a font that this library assembled from component fonts (`isComposite`; not a Type 0 font). Its
    * dictionary does not name the components, so parsed codes cannot be mapped to glyphs. */
   require(!state_.font->isComposite() || repairs_);
+  const bool isType3 = state_.font->subtype == atoms::Type3;
   int mode = static_cast<int>(state_.text.renderMode);
   /* Glyph procedures are painted in the clipping modes too, and clip nothing. */
-  if (mode >= firstClippingMode && state_.font->subtype == atoms::Type3)
-    mode = static_cast<int>(TextRenderMode::fill);
+  if (mode >= firstClippingMode && isType3) mode = static_cast<int>(TextRenderMode::fill);
   charge(sizeof(PDETextItemRec) + codes.size());
   const TextItemRef item = PDEObjectCreate<PDETextItemRec>(codes, FontRef(state_.font));
   item->tstate = state_.text;
@@ -124,8 +124,9 @@ void PDEContentParser::PDEParserShowText(std::string_view codes) {
     item->gstate = graphics();
     unusedClipText_.push_back({item, saved_.size()});
   } else {
-    /* The CTM is folded into the run's matrix, so the line width must be scaled by it. */
-    const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
+    /* The CTM is folded into the run's matrix, so the line width must be scaled by it. Glyph procedures
+     * inherit the line width as it is, and use it in glyph space. */
+    const bool scalesLines = strokes(item->tstate) && !isType3 && state_.ctm.scale() != 1;
     item->gstate = scalesLines ? scaledGraphics(state_.ctm.scale()) : graphics();
     PDEParserMarkPainting();
     if (!pendingText_) {

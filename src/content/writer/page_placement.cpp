@@ -40,14 +40,14 @@ bool isListed(BXAtom subtype, const BXAtom* list) {
 
 /* Returns the annotation's normal appearance as a form element; null if it is hidden or has none. An
  * appearance without Resources uses those of the page, as old files expect. */
-ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources,
+ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources, int32_t pageRotation,
                             const PDEDoubleMatrix& pageMatrix) {
   KelObj appearance;
   if (!PDEAnnotGetVisibleAppearance(annot, &appearance)) return nullptr;
   if (!PDEKelArrayToRect(entryOf(appearance, atoms::BBox))) return nullptr;
   const KelObj ownResources = dictOf(appearance, atoms::Resources);
   FloatMatrix m;
-  PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
+  PDAnnotGetAppearanceMatrix(annot, appearance, 1, pageRotation, &m, nullptr);
   const ElementRef form = copyOfForm(doc, appearance, isNull(ownResources) ? pageResources : ownResources,
                                      PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
   const KelObj layer = entryOf(annot, atoms::OC);
@@ -87,7 +87,7 @@ void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage pag
     for (KelObj annot : elementsOf(entryOf(pageObj, atoms::Annots))) {
       if (annotTypes && !(flags & kPDEAllAnnots) && !isListed(nameOf(annot, atoms::Subtype), annotTypes))
         continue;
-      if (const ElementRef form = formOfAnnotation(doc, annot, pageResources, pageMatrix))
+      if (const ElementRef form = formOfAnnotation(doc, annot, pageResources, page->rotation, pageMatrix))
         forms.push_back(form);
     }
     registerLayers(page->doc, copyMap);

@@ -60,7 +60,7 @@ int32_t effectiveRotate(KelObj page) {
 
 void checkPageSource(PDDoc target, PDDoc source) {
   if (source == target) return;
-  if (PDDocGetNewCryptHandler(source) != BXAtomNull) {
+  if (PDDocGetCryptHandler(source) != BXAtomNull) {
     require(!PDDocPermRequest(source, kPDPermObjDocument, kPDPermOprSecure, nullptr) &&
                 !PDDocPermRequest(source, kPDPermObjPage, kPDPermOprModify, nullptr),
             err::notPermitted);

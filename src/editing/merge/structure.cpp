@@ -2,6 +2,7 @@
  * copied first, and linked into the target's tree only after all copying has succeeded. */
 #include "editing/merge/structure.h"
 
+#include "document/structure/kids.h"
 #include "document/structure/parent_tree.h"
 #include "document/until_change.h"
 #include "editing/merge/structure_names.h"
@@ -44,6 +45,21 @@ struct SourceKids {
   HashMap<uint64_t, KidPlaces> places;
 };
 constexpr size_t manyKids = 1000;
+
+/* The ParentTree of the source, for the same reason. */
+struct SourceOwners {
+  bool areKnown = false;
+  HashMap<int32_t, KelObj> byKey;
+};
+
+const HashMap<int32_t, KelObj>& ownersByKey(PDDoc source, KelObj root) {
+  SourceOwners& owners = UntilChange<SourceOwners>::of(source);
+  if (std::exchange(owners.areKnown, true)) return owners.byKey;
+  const auto forget = onFailure([&] { owners = {}; });
+  for (const DictEntry& entry : treeEntries(dictOf(root, atoms::ParentTree)))
+    if (isInteger(entry.key)) owners.byKey.emplace(KelIntegerValue(entry.key), entry.value);
+  return owners.byKey;
+}
 
 KidPlaces findKidPlaces(KelObj kids) {
   KidPlaces places;
@@ -108,9 +124,7 @@ class StructureMerge {
   /* Marks the elements that own content of the copied objects as needed. A key missing from the ParentTree
    * is common, and means untagged content. */
   void findOwners() {
-    HashMap<int32_t, KelObj> parentTree;
-    for (const DictEntry& entry : treeEntries(dictOf(sourceRoot_, atoms::ParentTree)))
-      if (isInteger(entry.key)) parentTree.emplace(KelIntegerValue(entry.key), entry.value);
+    const HashMap<int32_t, KelObj>& parentTree = ownersByKey(context_.source, sourceRoot_);
     for (const ObjectPair& pair : context_.copies()) {
       for (BXAtom key : {atoms::StructParents, atoms::StructParent}) {
         const std::optional<int32_t> number = asInteger(entryOf(pair.source, key));
@@ -125,6 +139,26 @@ class StructureMerge {
   void PDStructMergeMarkNeeded(KelObj element) {
     for (; isDict(element) && neededElements.first(element); element = KelDictGet(element, atoms::P))
       needed_.push_back(KelObjIdentity(element));
+  }
+
+  /* Marks the elements without content among the kids, such as the blank cells of a table row, if all other
+   * kids are needed. A blank kid must not name a page that is not copied. */
+  void markBlankKids(const Vector<KelObj>& kids) {
+    Vector<KelObj> blank;
+    const auto visit = [&](const StructKid& kid, const KidPlace&) {
+      const KelObj page = entryOf(kid.value, atoms::Pg);
+      const bool isElsewhere = !isNull(page) && isNull(context_.PDMergeLookupCopy(page));
+      if (kid.kind != KidKind::element || isElsewhere) return WalkStep::stop;
+      blank.push_back(kid.value);
+      return WalkStep::enter;
+    };
+    for (KelObj value : kids) {
+      if (!isDict(value) || neededElements.contains(value)) continue;
+      const StructKid kid = readKid(value, kelNullObj);
+      if (kid.isLeaf()) continue;
+      if (visit(kid, {}) == WalkStep::stop || !walkKids(value, kelNullObj, visit)) return;
+    }
+    for (KelObj element : blank) neededElements.first(element);
   }
 
   bool PDStructMergeIsKept(KelObj element) const {
@@ -187,8 +221,10 @@ class StructureMerge {
       KelDictPut(element.copy, key, context_.copy(entryOf(element.source, key, KelTypeString)));
     copyId(element);
     KelDictPut(element.copy, atoms::Pg, context_.PDMergeLookupCopy(KelDictGet(element.source, atoms::Pg)));
+    const Vector<KelObj> candidates = candidatesIn(element.source);
+    if (!context_.wholeDocument) markBlankKids(candidates);
     Vector<KelObj> kids;
-    for (KelObj kid : candidatesIn(element.source)) {
+    for (KelObj kid : candidates) {
       const KelObj copy = PDStructMergeCopyKid(kid, element);
       if (!isNull(copy)) kids.push_back(copy);
     }

@@ -84,8 +84,6 @@ StructureNames::StructureNames(PDDoc target, KelObj sourceRoot, KelObj targetRoo
       targetRoot_(targetRoot) {
   resolveRoles();
   resolveClasses();
-  for (const DictEntry& entry : treeEntries(dictOf(sourceRoot, atoms::IDTree)))
-    sourceIds_.emplace(stringBytes(entry.key));
 }
 
 /* Returns the name under which the target has the same entry: `name`, or one of its first numbered names. So
@@ -162,10 +160,20 @@ BXAtom StructureNames::PDStructMergeNewName(BXAtom name, BXAtom mapKey) {
   return result;
 }
 
+const Set<String>& StructureNames::sourceIds() {
+  if (!sourceIds_) {
+    Set<String> ids;
+    for (const DictEntry& entry : treeEntries(dictOf(sourceRoot_, atoms::IDTree)))
+      ids.emplace(stringBytes(entry.key));
+    sourceIds_ = std::move(ids);
+  }
+  return *sourceIds_;
+}
+
 const String& StructureNames::PDStructMergeNewId(const String& id) {
   if (const auto known = idRenames.find(id); known != idRenames.end()) return known->second;
   const auto isTaken = [&](const String& other) {
-    return usedIds.contains(other) || sourceIds_.contains(other) || hasId(targetRoot_, other);
+    return usedIds.contains(other) || sourceIds().contains(other) || hasId(targetRoot_, other);
   };
   const String newId =
       hasId(targetRoot_, id) || usedIds.contains(id) ? numberedName(id, target_, atoms::IDTree, isTaken) : id;

@@ -3,6 +3,8 @@
  * something else there get a suffix, as in Chapter+1. */
 #pragma once
 
+#include <optional>
+
 #include "editing/merge/context.h"
 
 namespace tovk {
@@ -34,6 +36,8 @@ class StructureNames {
   BXAtom nameInTarget(BXAtom name, BXAtom mapKey, IsSame&& isSame);
   BXAtom PDStructMergeNewName(BXAtom name, BXAtom mapKey);
   void renameHeaders(KelObj attributes);
+  /* The IDs of the source, which are listed only when one clashes: pages may be copied one by one. */
+  const Set<String>& sourceIds();
 
   const PDDoc target_;
   KelObj sourceRoot_; /* whose roles and classes are added to the target's; may be null */
@@ -43,7 +47,7 @@ class StructureNames {
   int32_t comparisonsLeft_ = 1 << 20; /* when none are left, clashing names get new ones */
   Map<String, String> idRenames;
   Set<String> usedIds;
-  Set<String> sourceIds_;
+  std::optional<Set<String>> sourceIds_;
   Visited renamedHeaders_;
   HashMap<uint64_t, KelObj> attributeCopies_; /* keyed by the identity of the source's attribute object */
 };

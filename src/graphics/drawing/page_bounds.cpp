@@ -2,8 +2,8 @@
 #include "document/document.h"
 #include "graphics/drawing/annotations.h"
 #include "graphics/drawing/content.h"
+#include "interactive/annotations/appearance.h"
 #include "objects/type_tests.h"
-#include "tovk/pd/annotations.h"
 
 namespace tovk {
 namespace {
@@ -36,9 +36,9 @@ graphics::Rect withAnnotations(graphics::Rect marks, PDPage page, PDOCContext co
       if (!isStream(AnnotGetDrawAppearance(annot, false, withContents)) ||
           !PDAnnotIsCurrentlyVisible(annot, context))
         return;
-      BXFixedRect rect;
-      PDAnnotGetRect(annot, &rect);
-      marks = unite(marks, toRect(rect).normalized());
+      FloatRect displayed;
+      PDAnnotGetViewPlacement(&displayed, annot, 1, page->rotation, nullptr, 0, 0);
+      marks = unite(marks, toRect(displayed).normalized());
     });
   }
   return marks;

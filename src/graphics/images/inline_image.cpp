@@ -58,8 +58,8 @@ std::shared_ptr<InlineImage> InlineImageCreate(KelObj dict, KelObj namedSpace, c
 }
 
 InlineImage::InlineImage(KelObj dict, const InlineImageData& data) {
-  geometry = data.geometry;
-  sourceBitsPerComponent = geometry.bitsPerComponent;
+  sourceBitsPerComponent = data.geometry.bitsPerComponent;
+  geometry = data.geometry.withSamples(std::min(sourceBitsPerComponent, 8), data.geometry.components);
   interpolate = asBoolean(inlineImageEntry(dict, atoms::Interpolate)).value_or(false);
 }
 
@@ -70,7 +70,10 @@ void InlineImage::takeSamples(KelObj dict, const InlineImageData& data) {
   parts.bounds.y1 = rowsToHold(data);
   parts.buffer = CTAVSharedBuff(geometry.bytesPerRow * parts.bounds.y1);
   require(static_cast<bool>(parts.buffer), err::outOfMemory);
-  std::copy_n(data.samples.begin(), std::min(data.samples.size(), parts.buffer.size()), parts.buffer.data());
+  const size_t sampleBytes = sourceBitsPerComponent > 8 ? 2 : 1; /* only the high byte is kept */
+  const size_t count = std::min(data.samples.size() / sampleBytes, parts.buffer.size());
+  uint8_t* out = parts.buffer.data();
+  for (size_t i = 0; i < count; ++i) out[i] = data.samples[i * sampleBytes];
   makeImage(std::move(parts));
 }
 

@@ -1,4 +1,7 @@
 /* Strings in Type 3 fonts. */
+#include <optional>
+
+#include "graphics/interpreter/knockout_group.h"
 #include "graphics/interpreter/nested_content.h"
 #include "graphics/text/text_instance.h"
 #include "graphics/text/text_painter.h"
@@ -33,17 +36,30 @@ graphics::Matrix TextPainter::type3GlyphMatrix(const Type3Procedures& procedures
          graphics::Matrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y};
 }
 
+/* Within a text object that is a knockout group, each glyph gets a group of its own: glyphs knock each other
+ * out, but the marks of one glyph do not. */
 void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
+  const bool groupsGlyphs = machine_.execContext().textGroupOpen;
   NestedContent nested(machine_, ContentKind::glyph, text_.font->fontDict);
   for (const PlacedCode& code : codes) {
     const ParserRef& procedure = procedures.procedureOf(static_cast<uint8_t>(code.shown.code));
     if (!procedure) continue;
-    const SavedState saved(machine_);
-    machine_.IPMachineConcat(type3GlyphMatrix(procedures, code));
-    IEGStateRec& state = machine_.changeState();
-    state.inGlyph = true;
-    state.text = {};
-    nested.run(procedure);
+    const auto run = [&] {
+      const SavedState saved(machine_);
+      machine_.IPMachineConcat(type3GlyphMatrix(procedures, code));
+      IEGStateRec& state = machine_.changeState();
+      state.inGlyph = true;
+      state.text = {};
+      nested.run(procedure);
+    };
+    std::optional<KnockoutGroup> group;
+    if (groupsGlyphs) {
+      const graphics::Rect marks = outset(machine_.MeasureSilently(run), machine_.visibleLineWidth(0));
+      if (holdsNothing(marks) || machine_.IPRectOutsideVisible(marks)) continue;
+      machine_.chargeForArea(marks, cost::ofSlowPaint);
+      group.emplace(machine_, marks, false);
+    }
+    run();
   }
 }
 

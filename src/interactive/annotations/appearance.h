@@ -27,8 +27,7 @@ bool PDAnnotGetRectEx(PDAnnot annot, BXFixedRect* rect, uint32_t pageWidth, uint
  * kPDAnnotNoRotate in `flags` require. `matrix`, which may be null, gets that transformation. */
 void PDAnnotGetNoZoomNoRotateMatrix(FloatRect* displayed, const FloatRect& rect, uint32_t flags, float zoom,
                                     int32_t rotation, FloatMatrix* matrix);
-/* Like PDAnnotGetNoZoomNoRotateMatrix, with the annotation's own rectangle and flags. Nothing in the library
- * calls it. */
+/* Like PDAnnotGetNoZoomNoRotateMatrix, with the annotation's own rectangle and flags. */
 void PDAnnotGetViewPlacement(FloatRect* displayed, PDAnnot annot, float zoom, int32_t rotation,
                              FloatMatrix* matrix, uint32_t pageWidth, uint32_t pageHeight);
 

@@ -30,6 +30,14 @@ int32_t sequenceNumber(PDPage page, PDAnnot annot) {
   return -1;
 }
 
+/* The optional entry P must not name another page, from which the annotation was moved or copied: in a copy
+ * it would keep that page in the file. A pop-up is on the page of its parent. */
+void correctPage(PDAnnot annot, KelObj page) {
+  for (KelObj dict : {annot, dictOf(annot, atoms::Popup)}) {
+    if (isDict(dict) && KelDictKnown(dict, atoms::P)) KelDictPut(dict, atoms::P, page);
+  }
+}
+
 void removeElement(PDPage page, KelObj annots, int32_t index, PDAnnot annot) {
   /* Listeners of the will-remove notification may have changed the array. */
   if (!KelObjEqual(KelArrayGet(annots, index), annot)) index = KelArrayIndexOf(annots, annot);
@@ -91,8 +99,9 @@ void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot) {
     PDPageCheckValid(page);
     BXNotifyPageWillAddAnnot(page, addAfter, annot);
     const BXErrorCode error = attempt([&] {
-      checkedAnnot(annot);
-      insertIntoArray(checked(page).page, atoms::Annots, addAfter, annot);
+      const KelObj pageDict = checked(page).page;
+      insertIntoArray(pageDict, atoms::Annots, addAfter, checkedAnnot(annot));
+      if (pageDict.indirect) correctPage(annot, pageDict);
     });
     BXNotifyPageDidAddAnnot(page, annot, error);
     raiseIf(error);

@@ -259,9 +259,7 @@ ImageGeometry inlineImageGeometry(KelObj dict, KelObj resources) {
     require(isNull(space) || inlineDeviceSpace(space) == atoms::DeviceGray, err::badImage);
     return {width, height, 1, 1};
   }
-  const int32_t bits = inlineSampleBits(dict);
-  require(bits <= 8, err::badImage);
-  return {width, height, bits, inlineComponents(space, resources)};
+  return {width, height, inlineSampleBits(dict), inlineComponents(space, resources)};
 }
 
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, KelObj resources, InlineSamples samples) {

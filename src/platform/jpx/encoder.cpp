@@ -83,7 +83,25 @@ int levelsOf(const EncoderOptions& options, int tileWidth, int tileHeight) {
   return levels;
 }
 
-opj_cparameters_t codecParameters(const EncoderOptions& options) {
+/* Returns how many bit planes of each subband are coded, for a lossy image of at least 8 bits: three numbers
+ * for each resolution level, on the codec's scale, where all samples have 16 bits. The codec could also look
+ * for a signal-to-noise ratio itself, but then the colors of flat tiles are far off. */
+std::vector<int> planesOf(const EncoderOptions& options, int levels) {
+  constexpr double planesPerPercent = 0.065;
+  const int bits = options.bits;
+  const double dropped = bits - 8 + (100 - std::clamp(options.quality, 1, 100)) * planesPerPercent;
+  std::vector<int> planes;
+  for (int level = 0; level < levels; ++level)
+    for (const double earlier : {0.5, 0.5, 0.75}) { /* the finest subbands lose their planes first */
+      const bool finest = level > 0 && level == levels - 1;
+      const int kept = std::max(bits - static_cast<int>(finest ? dropped + earlier : dropped), 1);
+      planes.push_back((kept * 16 + bits - 1) / bits);
+    }
+  return planes;
+}
+
+/* `planes` receives a table that the parameters refer to. */
+opj_cparameters_t codecParameters(const EncoderOptions& options, std::vector<int>& planes) {
   opj_cparameters_t parameters;
   opj_set_default_encoder_parameters(&parameters);
   parameters.tile_size_on = OPJ_TRUE;
@@ -94,8 +112,11 @@ opj_cparameters_t codecParameters(const EncoderOptions& options) {
   const bool lossless = options.lossless || options.header.palette.has_value() ||
                         (options.bits < 8 && options.bitsPerPixel <= 0);
   parameters.irreversible = !lossless;
-  parameters.tcp_mct = options.components == 3 && options.mixesComponents;
-  parameters.numresolution = levelsOf(options, parameters.cp_tdx, parameters.cp_tdy);
+  /* Transforms can double the size of dithered samples of one or two bits. The codec has room for a third
+   * more than the samples take: it then fails, or leaves out data without an error. */
+  const bool transforms = !lossless || options.bits > 2;
+  parameters.tcp_mct = transforms && options.components == 3 && options.mixesComponents;
+  parameters.numresolution = transforms ? levelsOf(options, parameters.cp_tdx, parameters.cp_tdy) : 1;
   if (lossless) {
     parameters.cp_disto_alloc = 1;
   } else if (options.bitsPerPixel > 0) {
@@ -103,9 +124,11 @@ opj_cparameters_t codecParameters(const EncoderOptions& options) {
     const double compressionRatio = options.components * options.bits / options.bitsPerPixel;
     parameters.tcp_rates[0] = static_cast<float>(std::max(1.0, compressionRatio));
   } else {
-    parameters.cp_fixed_quality = 1;
-    const double signalToNoiseDecibels = 25 + std::clamp(options.quality, 1, 100) * 0.3;
-    parameters.tcp_distoratio[0] = static_cast<float>(signalToNoiseDecibels);
+    constexpr int mostLevelsInMatrix = 10; /* a limit of the codec */
+    parameters.numresolution = std::min(parameters.numresolution, mostLevelsInMatrix);
+    planes = planesOf(options, parameters.numresolution);
+    parameters.cp_fixed_alloc = 1;
+    parameters.cp_matrice = planes.data();
   }
   return parameters;
 }
@@ -124,7 +147,8 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
 /* Creates the codec and has it write the main header. */
 void Encoder::InitEncoder() {
   const EncoderOptions& o = options_;
-  opj_cparameters_t parameters = codecParameters(o);
+  std::vector<int> planes;
+  opj_cparameters_t parameters = codecParameters(o, planes);
   std::vector<opj_image_cmptparm_t> parts(o.components);
   for (opj_image_cmptparm_t& part : parts) {
     part = {};

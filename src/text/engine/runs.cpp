@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "text/walk/font_info.h"
+
 namespace tovk {
 namespace {
 
@@ -50,6 +52,11 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
   return middle > a.top || middle < a.bottom;
 }
 
+float sizeOf(const PDTextRun& run) {
+  const PDWordFontInfo* font = run.fontInfo;
+  return font ? run.height() * font->em / (font->ascent - font->descent) : run.height();
+}
+
 uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b) {
   const PDTextRun &run = chain.runs[a], &next = chain.runs[b];
   const auto [first, last] = std::minmax(a, b);
@@ -77,17 +84,31 @@ bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
                                  next.start >= run.end && next.start < run.end + run.height());
 }
 
-/* Whether the gap between the single letters at `letter` and the next index is letter spacing: one close by
- * is at least half as wide. */
+/* The gap between the single letters at `letter` and the next index; -1 where there are no such letters. */
+float gapAfter(const RunChain& chain, size_t letter) {
+  const Vector<PDTextRun>& runs = chain.runs;
+  const bool isInside = letter + 1 < runs.size() && areSpacedAlike(runs[letter], runs[letter + 1]);
+  return isInside ? runs[letter + 1].start - runs[letter].end : -1;
+}
+
+/* Whether that gap is letter spacing: one close by is at least half as wide. */
 bool isLetterSpacing(const RunChain& chain, size_t letter) {
-  const auto gapAfter = [&](size_t n) {
-    const bool isInside = n + 1 < chain.runs.size() && areSpacedAlike(chain.runs[n], chain.runs[n + 1]);
-    return isInside ? chain.runs[n + 1].start - chain.runs[n].end : 0;
-  };
-  const float gap = gapAfter(letter);
+  const float gap = gapAfter(chain, letter);
   for (size_t n = letter - std::min<size_t>(letter, 2); gap > 0 && n <= letter + 2; ++n)
-    if (n != letter && gapAfter(n) >= gap / 2) return true;
+    if (n != letter && gapAfter(chain, n) >= gap / 2) return true;
   return false;
+}
+
+/* The same where the line shows no spaces, as a heading of one word. There, single letters can also be words
+ * or parts of a formula, so all gaps around must be alike, and narrower than a space. */
+bool isLetterSpacingOfWord(const RunChain& chain, size_t letter) {
+  constexpr float widest = 0.21f; /* in em */
+  const PDTextRun& run = chain.runs[letter];
+  const float gap = gapAfter(chain, letter), after = gapAfter(chain, letter + 1);
+  const float before = letter > 0 ? gapAfter(chain, letter - 1) : -1;
+  const auto isAlike = [&](float other) { return other < 0 || other >= gap / 5; }; /* some are kerned */
+  return gap > 0 && gap < widest * sizeOf(run) && run.fontInfo == chain.runs[letter + 1].fontInfo &&
+         std::max(before, after) > 0 && isAlike(before) && isAlike(after);
 }
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
@@ -98,9 +119,11 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   float position = positionIn(a, b, next.position);
   if (a.hasSpaces && a.charSpacing == b.charSpacing) position -= std::max(a.charSpacing, 0.0f);
   if (position < character.position - tolerance) return tolerance > 0;
-  return tolerance > 0 && position >= character.end() + tolerance &&
-         !(a.hasSpaces && a.count == 1 && next.run == character.run + 1 &&
-           isLetterSpacing(chain, character.run));
+  if (tolerance <= 0 || position < character.end() + tolerance) return false;
+  if (a.count > 1 || next.run != character.run + 1) return true;
+  if (a.hasSpaces) return !isLetterSpacing(chain, character.run);
+  constexpr uint32_t partOfWord = kCharLetter | kCharDigit;
+  return !(character.is(partOfWord) && next.is(partOfWord) && isLetterSpacingOfWord(chain, character.run));
 }
 
 bool isIdeographOrKana(char32_t code) {

@@ -113,6 +113,8 @@ struct RunChain {
 
 /* ---- Measuring runs against each other ---- */
 
+/* Returns the font size of the run on the page. */
+float sizeOf(const PDTextRun& run);
 /* Returns whether the runs lie on different lines, or differ in direction by 20 degrees or more. */
 bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
 /* Converts a position along the writing direction of `run` into one along that of `frame`. */

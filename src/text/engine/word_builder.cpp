@@ -25,12 +25,6 @@ void keepInWord(PDTextRunChar& joiner) {
   joiner.flags &= ~(kDelimiter | kSpaceBreak);
 }
 
-/* The font size of the run on the page. */
-float sizeOf(const PDTextRun& run) {
-  const PDWordFontInfo* font = run.fontInfo;
-  return font ? run.height() * font->em / (font->ascent - font->descent) : run.height();
-}
-
 /* Whether `run` goes on where `last` ends, and the smaller of the two is for the most part beside the other:
  * as the 2 in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines
  * takes it for a line of its own. Where the fonts' boxes leave no room for descenders, less of it is beside

@@ -1,6 +1,7 @@
 /* The text of a selection, style by style, with the spaces and line breaks between its words. */
 #include <algorithm>
 #include <bitset>
+#include <utility>
 
 #include "support/errors.h"
 #include "support/geometry/fixed_geometry.h"
@@ -152,15 +153,47 @@ class TextReport {
   bool lineBreakIsDue_ = false;
 };
 
+/* Returns the byte of `to` that stands for `byte` of `from`. Both are the same word, in two encodings. */
+int32_t sameByte(PDWordRec& from, int32_t byte, PDWordRec& to) {
+  const auto startOf = [](PDWordRec& word, uint32_t character) -> int32_t {
+    return character < PDWordGetNumHiliteChar(&word) ? PDWordGetByteIdxFromHiliteChar(&word, character)
+                                                     : word.length;
+  };
+  byte = std::clamp<int32_t>(byte, 0, from.length);
+  uint32_t character = 0;
+  while (startOf(from, character) < byte) ++character;
+  const int32_t end = startOf(from, character), endInOther = startOf(to, character);
+  if (end == byte) return endInOther;
+  /* inside a ligature */
+  const int32_t start = startOf(from, character - 1), startInOther = startOf(to, character - 1);
+  return startInOther + (byte - start) * (endInOther - startInOther) / (end - start);
+}
+
 }  // namespace
+
+void tovk::convertToUnicode(PDTextSelectRec& selection) {
+  if (selection.unicode || selection.pageNumber() < 0) return;
+  const AcquiredWordList host = wordsOf(selection, false), unicode = wordsOf(selection, true);
+  const auto convert = [&](int32_t word, int32_t& byte) {
+    if (word >= 0 && std::cmp_less(word, std::min(host->words.size(), unicode->words.size())))
+      byte = sameByte(host->words[word], byte, unicode->words[word]);
+  };
+  for (PDTextSelectRange& range : selection.ranges) {
+    convert(range.first, range.startByte);
+    convert(range.end, range.endBytes);
+  }
+  selection.unicode = true;
+}
 
 void PDTextSelectEnumText(PDTextSelect selection, PDTextSelectTextProc procedure, void* clientData) {
   edge([&] { TextReport(procedure, clientData, true).reportChain(selection); });
 }
 
 void PDTextSelectEnumTextUCS(PDTextSelect selection, PDTextSelectTextProc procedure, void* clientData) {
-  for (PDTextSelect page = selection; page; page = page->next) page->unicode = true;
-  PDTextSelectEnumText(selection, procedure, clientData);
+  edge([&] {
+    for (PDTextSelect page = selection; page; page = page->next) convertToUnicode(*page);
+    TextReport(procedure, clientData, true).reportChain(selection);
+  });
 }
 
 void PDTextSelectEnumTextHost(PDTextSelect selection, PDTextSelectTextProc procedure, void* clientData) {

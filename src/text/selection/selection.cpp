@@ -110,6 +110,10 @@ void tovk::PDTextSelectMerge(PDTextSelect chain, PDTextSelect added) {
       if (chain != added) chain->next = added;
       return;
     }
+    if (same->unicode != added->unicode) {
+      convertToUnicode(*same);
+      convertToUnicode(*added);
+    }
     same->ranges.insert(same->ranges.end(), added->ranges.begin(), added->ranges.end());
     same->bounds.reset();
     PDTextSelectDestroy(added);

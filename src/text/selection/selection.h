@@ -34,6 +34,9 @@ namespace tovk {
 /* Returns the visible words of the selection's page, which must exist. */
 AcquiredWordList wordsOf(PDTextSelectRec& selection, bool unicode);
 
+/* Makes a selection in host text one in UTF-16. */
+void convertToUnicode(PDTextSelectRec& selection);
+
 /* The bytes [from, to) of one word's text that a range of the selection covers. A range that begins or
  * ends between words yields an empty part there. */
 struct WordPart {

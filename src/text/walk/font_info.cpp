@@ -88,10 +88,24 @@ void PDWordFontInfo::readExtent() {
   }
   const bool isLegacy = finder_.usesLegacyEngine();
   const float height = ascent - descent, least = isLegacy ? em / 4 : em / 2;
-  if (height > least && height <= 2 * em) return;
+  if (height > least && height <= 2 * em) {
+    if (!isLegacy && !vertical && !font_->isType3()) coverStatedExtent();
+    return;
+  }
   const bool hangs = !isLegacy && !vertical && height > 2 * em && ascent < -descent / 2;
   ascent = vertical ? em / 2 : hangs ? em / 4 : em;
   descent = vertical ? -em / 2 : hangs ? -em : -em / 4;
+}
+
+/* Some programs write the box of a few letters as that of the font, so that taller letters would stick out of
+ * their quads. The font's Ascent and Descent are then nearer, as far as they are plausible. */
+void PDWordFontInfo::coverStatedExtent() {
+  const KelObj descriptor = PDFontGetFontDescriptor(font_);
+  const auto stated = [&](BXAtom key) {
+    return static_cast<float>(asNumber(entryOf(descriptor, key)).value_or(0) / 1000);
+  };
+  ascent = std::max(ascent, std::min(stated(atoms::Ascent), em));
+  descent = std::min(descent, std::max(stated(atoms::Descent), -em / 4));
 }
 
 PDWordFontInfo::Meaning& PDWordFontInfo::slotOfLongCode(const ShownCode& shown) {

@@ -65,6 +65,7 @@ class PDWordFontInfo : public BXAlloc {
   using OutputCodes = std::array<std::optional<std::optional<uint8_t>>, 256>;
 
   void readExtent();
+  void coverStatedExtent();
   Meaning& slotOfLongCode(const ShownCode& shown);
   Meaning PDWordCodeToUnicode(const ShownCode& shown);
   String16 textByToUnicode(const ShownCode& shown) const;

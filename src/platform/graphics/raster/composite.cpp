@@ -16,6 +16,10 @@ void pick(const uint8_t* colors, int inks, int first, int components, int count,
     for (int c = 0; c < components; ++c) out[i * components + c] = colors[i * inks + first + c];
 }
 
+/* Returns what overprinting paints of an ink that it keeps: the backdrop's color, as far as that is opaque,
+ * and otherwise the object's own, which has none of the ink. */
+uint8_t keptInk(int own, int backdrop, int backdropAlpha) { return mix(own, backdrop, backdropAlpha); }
+
 /* In a knockout group, each painted object is composited with the group's backdrop, and replaces earlier
  * objects in proportion to its shape. A pixel's new color is therefore a weighted sum of its old color,
  * the backdrop and the paint. These are the three weights. */
@@ -55,8 +59,9 @@ void compositeKnockout(Surface& surface, const PaintRow& row, BlendMode blend, u
     blendRow(blend, surface.subtractive(p), p > 0, n, below, under, paint, row.count);
     for (int i = 0; i < row.count; ++i)
       for (int c = 0; c < n; ++c) {
-        if (keep >> (first + c) & 1) continue;
         const int k = i * n + c;
+        if (keep >> (first + c) & 1)
+          paint[k] = keptInk(row.colors[i * surface.inks.count() + first + c], below[k], under[i]);
         const float v = weights[i].old * to[k] + weights[i].backdrop * below[k] + weights[i].paint * paint[k];
         to[k] = static_cast<uint8_t>(std::clamp(v + 0.5f, 0.0f, 255.0f));
       }
@@ -110,7 +115,9 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
         blendRow(blend, surface.subtractive(p), p > 0, n, to, backdropAlpha, changed, row.count);
       for (int c = 0; kept && c < n; ++c)
         if (kept >> c & 1)
-          for (int i = 0; i < row.count; ++i) changed[i * n + c] = to[i * n + c];
+          for (int i = 0; i < row.count; ++i)
+            changed[i * n + c] = keptInk(row.colors[i * inks + first + c], to[i * n + c],
+                                         backdropAlpha ? backdropAlpha[i] : 255);
       paint = changed;
     }
     mixPixels(to, paint, weights, n, row.count);

@@ -13,12 +13,9 @@ inline CQELColorSpace newDeviceSpace(qel::ColorSpace::Family family, uint32_t fl
   return space;
 }
 
-/* Makes sRGB, or gray with the curve of sRGB. CMYK colors converted to such a space look as they would on a
- * press. The formulas that convert them to a device space make them garish. */
+/* Makes a standard space (standardSpace), or a device space without a color engine. */
 inline CQELColorSpace newStandardSpace(qel::ColorSpace::Family family) {
-  const bool isGray = family == qel::ColorSpace::gray;
-  const CQELColorSpace space =
-      MakeWorkingSpaceFromUMVProfile(profileFromCode(fourCharacters(isGray ? "sGra" : "sRGB")));
+  const CQELColorSpace space = standardSpace(family);
   return space ? space : newDeviceSpace(family);
 }
 

@@ -45,12 +45,13 @@ Vector<PSImageInfo> splitImage(PDPSPrintPortImpl& port, const PlacedImage& place
   return images;
 }
 
-/* Paints white over the image's area, or over the part of it that `mask` lets through. */
+/* Paints white over the image's area, or over the part of it that `mask` lets through. The area is painted as
+ * an image too: a path would also touch pixels of a neighbor that ends within them. */
 void knockOut(PSOutput& out, const SampleGrid& grid, const ImageMask* mask) {
   out.print("1 sg ");
   if (mask) return mask->paintStencil();
   PSWriteMatrix(out, grid.toUser);
-  out.print("concat n 0 0 %d %d re f\n", grid.width, grid.height);
+  out.print("concat %d %d scale 1 1 8 matrix {<ff>} image\n", grid.width, grid.height);
 }
 
 }  // namespace
