@@ -478,6 +478,27 @@ TEST(Images, AllKindsTellTheirDecodeArray) {
   }
 }
 
+TEST(Images, JPEG2000KeepsPaletteIndexes) {
+  const ContentPage page("");
+  const KelObj params = KelNewDict(page.kel(), false, 0);
+  for (BXAtom side : {atoms::Width, atoms::Height})
+    KelDictPut(params, side, KelNewInteger(nullptr, false, 32));
+  KelDictPut(params, atoms::Quality, KelNewInteger(nullptr, false, 50));
+  const PDEFilterArray filters = {1, {{.encodeParms = params, .name = atoms::JPXDecode}}};
+  const std::string table(768, 'a');
+  const PDEIndexedData indexed = {0, colorSpaceNamed(atoms::DeviceRGB).get(), 255, table.data(), 768};
+  PDEColorSpaceData data;
+  data.indexed = &indexed;
+  const auto space = own(PDEColorSpaceCreate(atoms::Indexed, &data));
+  const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 32, .height = 32, .bitsPerComponent = 8};
+  std::string samples;
+  for (int i = 0; i < 32 * 32; ++i) samples += static_cast<char>(i * i);
+  const auto image = own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, 0, space.get(), nullptr,
+                                        &filters, nullptr, samples.data(), 0));
+  EXPECT_EQ(samplesOf(image.get()), samples);
+  EXPECT_FALSE(KelDictKnown(params, atoms::EncodeLosslessly)); /* the client's dictionary stays as it is */
+}
+
 TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
   const ContentPage page("");
   const KelObj params = KelNewDict(page.kel(), false, 0);

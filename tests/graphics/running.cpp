@@ -46,6 +46,17 @@ TEST(Running, StateAndPaths) {
   });
 }
 
+/* Where the stroke covers the fill, nothing of the fill shows. */
+TEST(Running, FillAndStrokeCountAsOne) {
+  const std::string gray = formOf(".5 g 0 0 20 20 re f", "/Group<</S/Transparency/CS/DeviceGray>>");
+  for (const std::string mark : {"4 w 5 -5 20 30 re B", "BT/H 40 Tf 2 Tr 30 w(I)Tj ET"})
+    for (const std::string state : {"/ca .5/CA .5", "/ca .5/CA .5/OP true", "/ca .5/CA .5/AIS true",
+                                    "/SMask<</S/Luminosity/G 11 0 R>>", "/ca .2/CA .5"}) {
+      DrawnPage page("/A gs " + mark, "/ExtGState<</A<<" + state + ">>>>", {gray});
+      EXPECT_NEAR(page.draw().at(5, 10), 128, 2) << mark << state;
+    }
+}
+
 TEST(Running, Forms) {
   expectHalves({
       {"matrix and box",

@@ -157,6 +157,24 @@ TEST(DeletingPages, KeepsTheBlankCellsOfTheRowsThatStay) {
   expectSoundLinks(doc);
 }
 
+TEST(DeletingPages, DropsTheBlankCellsOfTheRowsThatGo) {
+  const TaggedDoc doc("/K[10 0 R 20 0 R]/ParentTree<</Nums[0[13 0 R]1[15 0 R]]>>",
+                      {{10, "<</S/Table/P 5 0 R/K[11 0 R 12 0 R]>>"},
+                       {11, "<</S/TR/P 10 0 R/K[13 0 R 14 0 R 17 0 R]>>"},
+                       {12, "<</S/TR/P 10 0 R/K[15 0 R 16 0 R]>>"},
+                       {13, "<</S/TD/P 11 0 R/Pg 3 0 R/K 0>>"},
+                       {14, "<</S/TD/P 11 0 R>>"},
+                       {15, "<</S/TD/P 12 0 R/Pg 4 0 R/K 0>>"},
+                       {16, "<</S/TD/P 12 0 R>>"},
+                       {17, "<</S/TD/P 11 0 R/K 18 0 R>>"},
+                       {18, "<</S/P/P 17 0 R>>"},
+                       {20, "<</S/Sect/P 5 0 R/K 21 0 R>>"},
+                       {21, "<</S/P/P 20 0 R>>"}});
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  EXPECT_EQ(kidsOf(doc.root()), "Table[TR[TD[0.0] TD[]]] Sect[P[]]");
+  expectSoundLinks(doc);
+}
+
 TEST(DeletingPages, MakesNoSlotForAnMCIDThatHadNone) {
   const std::string kid = "/K<</Type/MCR/Stm 30 0 R/MCID 1000000>>>>";
   const TaggedDoc doc("/K[10 0 R 11 0 R]", {{10, "<</S/P/P 5 0 R/Pg 3 0 R" + kid},

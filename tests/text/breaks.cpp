@@ -99,6 +99,8 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(well-known) Tj", "well-|known"},
                {"(exam-) Tj (ple one) '", "example\none"},
                {"(exam- ) Tj ( ple) '", "example"},
+               {"(state-) Tj (of-the-art is) '", "stateof-|the-|art\nis"},
+               {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(12-) Tj (ab) '", "12-\nab"}});
   EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")

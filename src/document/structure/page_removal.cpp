@@ -58,6 +58,11 @@ class PageRemoval {
     StructKid kid;
     KidPlace place;
   };
+  struct Node {
+    size_t parent = 0; /* its index in nodes_ */
+    KelObj element = {};
+    bool leaves = false, stays = false; /* whether there is something below it that does so */
+  };
   using Target = std::pair<uint64_t, int32_t>; /* a stream and an MCID, or an object and -1 */
 
   static Target targetOf(const StructKid& kid) {
@@ -70,14 +75,16 @@ class PageRemoval {
   /* Records whether the kid is to be removed, or which ParentTree entry it still needs. */
   void classify(const StructKid& kid, const KidPlace& place) {
     const bool leaves = pages_.contains(KelObjIdentity(kid.page));
-    const bool isEmpty = kid.kind == KidKind::element && !KelDictKnown(kid.value, atoms::K);
-    path_.resize(place.depth);
-    path_.push_back(KelObjIdentity(place.holder));
-    if (!leaves && (isEmpty || kid.isLeaf())) noteRemaining();
+    path_.resize(place.depth + 1);
+    if (kid.kind == KidKind::element) {
+      nodes_.push_back({path_.back(), kid.value});
+      path_.push_back(nodes_.size() - 1);
+    }
+    const bool isBlank = kid.kind == KidKind::element && !KelDictKnown(kid.value, atoms::K);
+    if (isBlank && !KelDictKnown(kid.value, atoms::Pg)) return;
+    if (isBlank || kid.isLeaf()) (leaves ? nodes_[path_.back()].leaves : nodes_[path_.back()].stays) = true;
 
-    if (isEmpty && leaves && !KelDictKnown(kid.value, atoms::Pg)) {
-      followers_.push_back({kid.value, place.holder});
-    } else if (kid.kind == KidKind::element) {
+    if (kid.kind == KidKind::element) {
       if (leaves) elementsOnPages_.push_back(kid.value);
     } else if (leaves) {
       dropped_.push_back({kid, place});
@@ -89,10 +96,22 @@ class PageRemoval {
     }
   }
 
-  /* Marks the elements around the current kid as ones that stay. */
-  void noteRemaining() {
-    for (size_t depth = path_.size(); depth-- > 0;)
-      if (!remaining_.insert(path_[depth]).second) return;
+  /* Returns the blank elements that name no page themselves, such as the empty cells of a table, where
+   * everything around them goes. */
+  Vector<KelObj> blankElementsThatGo() {
+    for (size_t i = nodes_.size(); i-- > 1;) {
+      nodes_[nodes_[i].parent].leaves |= nodes_[i].leaves;
+      nodes_[nodes_[i].parent].stays |= nodes_[i].stays;
+    }
+    nodes_[0].stays = true;
+    Vector<KelObj> blank;
+    for (size_t i = 1; i < nodes_.size(); ++i) {
+      if (nodes_[i].leaves || nodes_[i].stays) continue;
+      nodes_[i].leaves = nodes_[nodes_[i].parent].leaves;
+      nodes_[i].stays = nodes_[nodes_[i].parent].stays;
+      if (!nodes_[i].stays) blank.push_back(nodes_[i].element);
+    }
+    return blank;
   }
 
   static void removeFromK(const KidPlace& place) {
@@ -106,8 +125,7 @@ class PageRemoval {
   void destroyEmptyElements(KelObj root) {
     Vector<KelObj> emptied = std::move(elementsOnPages_);
     for (const DroppedKid& dropped : dropped_) emptied.push_back(dropped.place.holder);
-    for (const auto& [element, parent] : followers_)
-      if (!remaining_.contains(KelObjIdentity(parent))) emptied.push_back(element);
+    for (KelObj element : blankElementsThatGo()) emptied.push_back(element);
     std::erase_if(emptied, [](KelObj element) { return KelDictKnown(element, atoms::K); });
     const Pruning pruning(std::move(emptied), atoms::P, atoms::K, root);
     for (KelObj parent : pruning.trimmed) {
@@ -156,11 +174,8 @@ class PageRemoval {
   const PagesByIdentity pages_;
   Vector<DroppedKid> dropped_;
   Vector<KelObj> elementsOnPages_;
-  /* Empty elements, such as the blank cells of a table, that have their page only from an element around
-   * them. They go if their parent goes. */
-  Vector<std::pair<KelObj, KelObj>> followers_; /* each with its parent */
-  HashSet<uint64_t> remaining_;                 /* the elements with something that stays */
-  Vector<uint64_t> path_;                       /* from the root to the parent of the kid being visited */
+  Vector<Node> nodes_{Node()}; /* the root and all elements in reading order */
+  Vector<size_t> path_{0};     /* the indexes in nodes_ from the root to the element being visited */
   Map<Target, KelObj> remainingOwners_;
   HashSet<int32_t> remainingKeys_;
 };

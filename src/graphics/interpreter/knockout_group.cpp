@@ -20,4 +20,24 @@ void KnockoutGroup::end(IPMachine& machine) {
   machine.changeState().ForgetInstalledColor();
 }
 
+FillAndStrokeGroup::FillAndStrokeGroup(IPMachine& machine, const graphics::Rect& bounds) : machine_(machine) {
+  const IEGStateRec& state = machine.state();
+  if (state.stroke.alpha == state.fill.alpha) {
+    opaque_.emplace(machine);
+    machine.SendFillColor(false);
+    machine.changeState().ResetTransparency();
+    machine.port().StartTransparencyGroup(bounds, {}, false, false);
+  } else {
+    KnockoutGroup::begin(machine, bounds, true);
+  }
+}
+
+FillAndStrokeGroup::~FillAndStrokeGroup() {
+  if (opaque_) {
+    machine_.port().EndTransparencyGroup();
+  } else {
+    KnockoutGroup::end(machine_);
+  }
+}
+
 }  // namespace tovk

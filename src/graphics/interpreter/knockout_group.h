@@ -23,4 +23,17 @@ class KnockoutGroup : NotCopied {
   IPMachine& machine_;
 };
 
+/* The group for the fill and the stroke of one path or glyph, so that the fill does not show through the
+ * stroke. If both have the same alpha, they are painted opaquely, and the group has their alpha, blend mode
+ * and soft mask. Otherwise it is a knockout group, which is much slower. */
+class FillAndStrokeGroup : NotCopied {
+ public:
+  FillAndStrokeGroup(IPMachine& machine, const graphics::Rect& bounds);
+  ~FillAndStrokeGroup();
+
+ private:
+  IPMachine& machine_;
+  std::optional<SavedState> opaque_; /* set unless it is a knockout group */
+};
+
 }  // namespace tovk

@@ -96,7 +96,8 @@ void TextPainter::ShowRun(PDRealizedFont& realized) {
   const IEGStateRec& state = machine_.state();
   const bool both = text_.fills() && text_.strokes();
   const bool transparent = IPStateIsTransparent(state);
-  if ((transparent && !text_.knockout) || (both && (transparent || !haveSameColor(state.fill, state.stroke))))
+  if ((transparent && !text_.knockout) ||
+      (both && (transparent || state.softMask || !haveSameColor(state.fill, state.stroke))))
     return showGlyphByGlyph(realized);
 
   /* Fast path: filled text on a raster port needs no graphics::Text. */
@@ -116,15 +117,13 @@ void TextPainter::BuildTextClip(PDRealizedFont& realized) {
 
 void TextPainter::showGlyphByGlyph(PDRealizedFont& realized) {
   const IEGStateRec& state = machine_.state();
-  const bool needsGroup = text_.fills() && text_.strokes() && IPStateIsTransparent(state);
-  const bool overprints = state.stroke.overprint && state.stroke.alpha == state.fill.alpha;
+  const bool needsGroup = text_.fills() && text_.strokes() && (IPStateIsTransparent(state) || state.softMask);
   const double reach = 3 * largestScale(matrix_) + std::max(1.0f, state.lineWidth * state.miterLimit / 2);
   std::string_view bytes = placed_.bytes;
   for (const PlacedCode& code : placed_.codes) {
-    std::optional<KnockoutGroup> group;
+    std::optional<FillAndStrokeGroup> group;
     if (needsGroup)
-      group.emplace(machine_, outset({code.origin.x, code.origin.y, code.origin.x, code.origin.y}, reach),
-                    !overprints);
+      group.emplace(machine_, outset({code.origin.x, code.origin.y, code.origin.x, code.origin.y}, reach));
     paint(makeText(realized, {&code, 1}, bytes.substr(0, code.shown.length)));
     bytes.remove_prefix(code.shown.length);
   }

@@ -1,5 +1,7 @@
 #include "text/engine/word_writer.h"
 
+#include <utility>
+
 #include "support/geometry/fixed.h"
 #include "support/geometry/fixed_geometry.h"
 #include "support/text/host_encodings.h"
@@ -218,6 +220,14 @@ void WordWriter::setEnding(const PDTextRunChar& last, uint32_t ending) {
   if (ending & kCutInString) word_.attr |= kPDWordCutInString;
   if (chars_[word_.length - 1].type & kPDCharTypePunctuation) word_.attr |= kPDWordEndsWithPunctuation;
 
+  /* A word that a hyphen joins over two lines ends its line, but what touches it belongs there too: "the-"
+   * and "art" after "state-of-". */
+  if (std::exchange(owesLineBreak_, false)) word_.attr |= kPDWordBeforeLineBreak;
+  if (word_.attr & kPDWordBeforeLineBreak && !(ending & (kWhiteSpace | kGapFollows | kLineEnds)) &&
+      !finder.usesLegacyEngine()) {
+    word_.attr &= ~kPDWordBeforeLineBreak;
+    owesLineBreak_ = true;
+  }
   if (!(word_.attr & kPDWordBeforeLineBreak) && !(ending & kLineEnds)) return;
   word_.attrEx |= kPDWordLastOnLine;
   if (list.inStructureOrder && !chain.runOf(last).isArtifact && !(ending & kHardLineEnd)) return;

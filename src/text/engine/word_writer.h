@@ -60,6 +60,7 @@ class WordWriter {
 
   const BXFixedRect cropBox_;
   const bool unicode_;
+  bool owesLineBreak_ = false; /* the next word gets the line break of the last one */
 
   /* The remaining members hold the word that is being written. */
   PDWordRec word_;

@@ -118,14 +118,11 @@ void IPMachine::StrokePath(const PathRecord& path) {
   if (visible != width) port().SetLineWidth(width);
 }
 
-/* Fills, then strokes. With transparency both go into one group. Unless the stroke overprints, that is a
- * knockout group, so that the fill does not show through the stroke. */
+/* Fills, then strokes. With transparency both go into one group. */
 void IPMachine::FillAndStrokePath(const PathRecord& path) {
-  std::optional<KnockoutGroup> group;
-  if (IPStateIsTransparent(state())) {
-    const bool overprints = state().stroke.overprint && state().stroke.alpha == state().fill.alpha;
-    group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)), !overprints);
-  }
+  std::optional<FillAndStrokeGroup> group;
+  if (IPStateIsTransparent(state()) || state().softMask)
+    group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)));
   FillPath(path);
   StrokePath(path);
 }
