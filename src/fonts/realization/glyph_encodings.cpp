@@ -30,17 +30,27 @@ bool PDGlyphNameIsSpecialSymbol(std::string_view name) {
 
 bool isTrueType(const gv::Font& font) { return font.GetFontTechnology() == gv::technologyTrueType; }
 
-/* Returns the glyph names for codes that the font dictionary does not define; null if only the font
- * program has them. */
-const GlyphNameTable* impliedNames(PDFont font) {
-  if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
-  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : PDBase14ResourceRow(font->name());
-  return standard ? &glyphNamesOf(standard->encoding) : nullptr;
+bool isOtherTextFont(const gv::Font& realized) {
+  return !realized.WasEmbedded() && realized.UsesStandardEncoding();
 }
 
-gv::GlyphNames namesOfCodes(PDFont font) {
+/* Returns the glyph names for codes that the font dictionary does not define; null if only the font
+ * program has them. When another text font stands in for a missing program (`isSubstituted`), the codes of
+ * that program are taken for those of WinAnsiEncoding, since nearly all text fonts have the ASCII codes. */
+const GlyphNameTable* impliedNames(PDFont font, bool isSubstituted) {
+  if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
+  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : PDBase14ResourceRow(font->name());
+  if (standard) return &glyphNamesOf(standard->encoding);
+  const bool buildsOnProgram = font->encodingIndex >= kPDFirstCustomEncoding &&
+                               PDFontAcquireEncodingRec(font).baseIndex == kPDBuiltInEncoding;
+  return isSubstituted && buildsOnProgram && !namesPictorialFont(font->name())
+             ? &glyphNamesOf(NamedEncoding::winAnsi)
+             : nullptr;
+}
+
+gv::GlyphNames namesOfCodes(PDFont font, bool isSubstituted) {
   const PDFontEncodingRec& record = PDFontAcquireEncodingRec(font);
-  const GlyphNameTable* implied = impliedNames(font);
+  const GlyphNameTable* implied = impliedNames(font, isSubstituted);
   gv::GlyphNames names;
   for (int code = 0; code < 256; ++code) {
     const char* name = record.glyphName(static_cast<uint8_t>(code));
@@ -65,7 +75,7 @@ void replaceNumberedNames(PDFont font, gv::GlyphNames& names) {
 /* Returns the glyph names with which a Latin text font stands in for a missing font. A font that has no
  * encoding in the document most often has ASCII codes, so it gets WinAnsiEncoding. */
 gv::GlyphNames namesForSubstitute(PDFont font) {
-  gv::GlyphNames names = namesOfCodes(font);
+  gv::GlyphNames names = namesOfCodes(font, true);
   replaceNumberedNames(font, names);
   if (font->encodingIndex == kPDBuiltInEncoding)
     std::ranges::transform(glyphNamesOf(NamedEncoding::winAnsi), names.begin(),
@@ -111,7 +121,7 @@ void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::Gl
 
 /* Names each ZapfDingbats glyph by its Unicode character, as in "uni2701". */
 gv::EncodingRef piFontEncoding(PDFont font) {
-  gv::GlyphNames names = namesOfCodes(font);
+  gv::GlyphNames names = namesOfCodes(font, false);
   for (int code = 0; code < 256; ++code) {
     const uint8_t own = PDGlyphListLookup(NamedEncoding::zapfDingbats, names[code]).value_or(code);
     char name[8] = "space";
@@ -147,7 +157,7 @@ bool isTextFontCalledSymbolic(PDFont font, const gv::Font& program) {
 
 /* Returns the mappings to try for each code, the best first. */
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
-  const gv::GlyphNames names = namesOfCodes(font);
+  const gv::GlyphNames names = namesOfCodes(font, isOtherTextFont(realized));
   PDFontCheckSymbolGlyphs(font, realized, names);
   const bool standsInForSymbol = font->name() == "Symbol" && !realized.WasEmbedded();
   const gv::EncodingRef byName = GVEncodingNewFromGlyphNames(names, standsInForSymbol);
@@ -176,7 +186,7 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
 }
 
 Encodings type1Encodings(PDFont font, const gv::Font& realized) {
-  gv::GlyphNames names = namesOfCodes(font);
+  gv::GlyphNames names = namesOfCodes(font, isOtherTextFont(realized));
   if (realized.WasEmbedded())
     takeNamesOfProgram(font, realized, names);
   else
@@ -198,6 +208,12 @@ gv::EncodingRef cmapEncoding(PDFont font, const gv::Font& realized) {
 }
 
 }  // namespace
+
+bool namesPictorialFont(std::string_view name) {
+  constexpr std::string_view parts[] = {"dings", "Ding",  "Symbol",   "Sorts",
+                                        "Math",  "Extra", "Ornament", "Barcode"};
+  return std::ranges::any_of(parts, [&](std::string_view part) { return name.find(part) != name.npos; });
+}
 
 bool servesAsPiFont(PDFont font, const gv::Font& realized) {
   return font->name() == "ZapfDingbats" && !realized.WasEmbedded() && realized.glyphOfName("a1") == 0;
