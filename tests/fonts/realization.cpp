@@ -434,7 +434,7 @@ TEST(InstalledFonts, AreBackWhenFilesCanBeOpenedAgain) {
   getrlimit(RLIMIT_NOFILE, &before);
   const int next = dup(STDERR_FILENO);
   close(next);
-  for (rlim_t room = 0; room < 4; ++room) {
+  for (rlim_t room = 0; room <= 4; ++room) {
     SCOPED_TRACE(room);
     setenv("XDG_DATA_HOME", ("/none" + std::to_string(room)).c_str(),
            1); /* so the process lists its fonts anew */
@@ -443,7 +443,7 @@ TEST(InstalledFonts, AreBackWhenFilesCanBeOpenedAgain) {
       setrlimit(RLIMIT_NOFILE, &few);
       const BXErrorCode ofFont = attempt(find), ofCMap = attempt(read);
       setrlimit(RLIMIT_NOFILE, &before);
-      EXPECT_EQ(ofFont, err::systemTooManyFiles);
+      EXPECT_EQ(ofFont, room < 4 ? err::systemTooManyFiles : 0);
       EXPECT_TRUE(ofCMap == err::systemTooManyFiles || room > 0);
       EXPECT_TRUE(find());
       EXPECT_EQ(read(), hasCMaps);
