@@ -29,14 +29,40 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
 }
 
+namespace {
+
+/* Drawing for printing, which expectPrintsAsDrawn compares with, treats colors as printing does. */
+void expectPrintsAsOnTheScreen(PDDoc doc) {
+  const Printout printout = ghostscript(printed(doc, paramsFor(3)));
+  ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
+  EXPECT_LE(difference(printout.pages[0], drawn(doc, 0, 0)), 0.005);
+}
+
+}  // namespace
+
 TEST(PrintTransparency, HasTheSameSoftMasksAsTheScreen) {
   for (const std::string space : {"Gray", "RGB"}) {
     const std::string group = "/Subtype/Form/BBox[0 0 99 99]/Group<</S/Transparency/CS/Device" + space + ">>";
-    expectPrintsAsDrawn(TestDoc(pagesWith(
+    const TestDoc doc(pagesWith(
         {"/S gs 0 g 0 0 99 99 re f"}, "/ExtGState<</S<</SMask<</S/Luminosity/G 3 0 R>>>>>>",
         {{3, pdfStream(group,
                        "0 0 0 .5 k 0 0 50 50 re f .5 .8 .8 .6 k 50 0 50 50 re f .5 g 0 50 50 50 re f "
-                       ".5 .2 .7 rg 50 50 50 50 re f")}})));
+                       ".5 .2 .7 rg 50 50 50 50 re f")}}));
+    expectPrintsAsDrawn(doc);
+    expectPrintsAsOnTheScreen(doc);
+  }
+}
+
+TEST(PrintTransparency, KeepsDarkColorsOfGroupsInSoftMasks) {
+  /* The transfer function makes a small difference a large one. */
+  const std::string transfer = "/FunctionType 4/Domain[0 1]/Range[0 1]";
+  for (const std::string space : {"Gray", "RGB"}) {
+    const std::string form = "/Subtype/Form/BBox[0 0 99 99]/Group<</S/Transparency/I true/CS/Device";
+    expectPrintsAsOnTheScreen(TestDoc(pagesWith(
+        {"/S gs 0 g 0 0 99 99 re f"}, "/ExtGState<</S<</SMask<</S/Luminosity/G 3 0 R/TR 5 0 R>>>>>>",
+        {{3, pdfStream(form + "Gray>>/Resources<</XObject<</X 4 0 R>>>>", "/X Do")},
+         {4, pdfStream(form + space + ">>", ".04 g 0 0 50 99 re f .08 g 50 0 49 99 re f")},
+         {5, pdfStream(transfer, "{.06 gt {1} {0} ifelse}")}})));
   }
 }
 

@@ -34,11 +34,6 @@ CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile) {
   return profile ? QELNewCalColorSpace(profile, calibratedSpaceFlags, {}) : CQELColorSpace();
 }
 
-CQELColorSpace standardSpace(qel::ColorSpace::Family family) {
-  const char* code = family == qel::ColorSpace::gray ? "sGra" : "sRGB";
-  return MakeWorkingSpaceFromUMVProfile(profileFromCode(fourCharacters(code)));
-}
-
 bool ProfileIsOutputCapable(const CQELColorSpace& space) {
   uint32_t capable = 0;
   return space && space->profile && UMVProfileOutputCapable(space->profile.get(), &capable) == 0 && capable;

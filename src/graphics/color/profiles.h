@@ -41,11 +41,6 @@ CUMVProfile GetDefaultCMYKProfile();
 /* Returns a calibrated color space made from `profile`. */
 CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
 
-/* Returns gray with the curve of sRGB for the gray family, and otherwise sRGB. CMYK colors converted to such
- * a space look as they would on a press. The formulas that convert them to a device space make them garish.
- */
-CQELColorSpace standardSpace(qel::ColorSpace::Family family);
-
 /* Whether colors can be converted into the space's profile; false without one. */
 bool ProfileIsOutputCapable(const CQELColorSpace& space);
 

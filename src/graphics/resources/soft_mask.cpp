@@ -1,6 +1,5 @@
 #include "graphics/resources/soft_mask.h"
 
-#include "graphics/color/profiles.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/interpreter/port_colors.h"
 #include "graphics/resources/damage.h"
@@ -28,16 +27,6 @@ CQELColorSpace readGroupSpace(KelObj group, qel::SoftMaskPaint::Kind kind, KelOb
   }
   const int32_t components = lengthOf(backdrop);
   return deviceColorSpace(components == 1 || components == 4 ? components : 3)->space;
-}
-
-/* Returns the space in which the mask's group is drawn. Printed device colors have no profile. Without one
- * here too, the formulas would convert CMYK colors, and the mask would be darker than on the screen. */
-CQELColorSpace drawingSpace(const CQELColorSpace& space, const RunSettings& settings) {
-  if (!settings.printing || settings.usePrinterProfile || space->profile ||
-      space->family > qel::ColorSpace::rgb)
-    return space;
-  const CQELColorSpace standard = standardSpace(space->family);
-  return standard ? standard : space;
 }
 
 /* Reads the BC entry. The default is the initial color of `space`, normally black. */
@@ -76,6 +65,9 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
   clipToRect(*list, form.bounds);
   IPMachine inner(machine, form.parser, list);
   inheritState(machine, inner);
+  /* Printed device colors have no profile. CMYK colors need theirs here, or they are darker than on the
+   * screen. */
+  if (inner.settings.printing && !inner.settings.usePrinterProfile) inner.settings.keepBlendingFamily = true;
   inner.Draw(form.bounds);
   list->EndTransparencyGroup();
   replayCost += inner.replayCost;
@@ -119,7 +111,7 @@ Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine) {
   parts.matrix = form->matrix;
   parts.box = form->bounds;
   const KelObj backdrop = KelDictGet(dict, atoms::BC);
-  parts.space = drawingSpace(readGroupSpace(group, parts.kind, backdrop), machine.settings);
+  parts.space = readGroupSpace(group, parts.kind, backdrop);
   if (parts.kind == qel::SoftMaskPaint::luminosity) parts.backdrop = readBackdrop(backdrop, *parts.space);
   double replayCost = 2 * cost::ofComplexPaint;
   parts.group = recordGroup(*form, group, parts.space, machine, replayCost);

@@ -13,9 +13,12 @@ inline CQELColorSpace newDeviceSpace(qel::ColorSpace::Family family, uint32_t fl
   return space;
 }
 
-/* Makes a standard space (standardSpace), or a device space without a color engine. */
+/* Makes sRGB, or gray with the curve of sRGB. CMYK colors converted to such a space look as they would on a
+ * press. The formulas that convert them to a device space make them garish. */
 inline CQELColorSpace newStandardSpace(qel::ColorSpace::Family family) {
-  const CQELColorSpace space = standardSpace(family);
+  const bool isGray = family == qel::ColorSpace::gray;
+  const CQELColorSpace space =
+      MakeWorkingSpaceFromUMVProfile(profileFromCode(fourCharacters(isGray ? "sGra" : "sRGB")));
   return space ? space : newDeviceSpace(family);
 }
 
