@@ -233,7 +233,9 @@ TEST(Realization, EachStepOfTheSearch) {
       {type1 + "/BaseFont/Gone/Encoding<</Differences[65/G41]>>", "NimbusSans-Regular",
        kPDFontRealized | kPDFontSubstituted},
       {type1 + "/BaseFont/Gone-Dingbats" + descriptor(4), "NimbusSans-Regular",
-       kPDFontRealized | kPDFontSubstitutionFailed, U'•'}};
+       kPDFontRealized | kPDFontSubstitutionFailed, U'•'},
+      {type1 + "/BaseFont/Gone-Dingbats" + descriptor(4) + "/Encoding<</Differences[0/.notdef]>>",
+       "NimbusSans-Regular", kPDFontRealized | kPDFontSubstitutionFailed, U'•'}};
   for (const auto& test : cases) {
     const FontDoc doc(test.entries);
     EXPECT_EQ(doc.realized().font->faceName(), test.face) << test.entries;
