@@ -5,6 +5,7 @@
 
 #include "document/catalog.h"
 #include "document/document.h"
+#include "document/until_change.h"
 #include "objects/array.h"
 #include "objects/entries.h"
 #include "objects/error_codes.h"
@@ -402,15 +403,48 @@ bool isOrderly(const Path& path, const Key& kind) {
   return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
 }
 
+/* Null if the document was opened without its pages. */
+PDDoc docOf(KelObj tree) {
+  PDDoc doc = nullptr;
+  ignoreErrors([&] { doc = PDDocFromKelDoc(KelObjGetDoc(tree)); });
+  return doc;
+}
+
+/* The trees in which a search finds every key. Known as long as nothing but their keys is removed. */
+struct OrderedTrees {
+  HashSet<uint64_t> roots;
+};
+using KnownOrder = UntilChange<OrderedTrees>;
+
+/* Calls `visit` for each node until it returns false. Returns whether it never did. */
+template <class Visit>
+bool forAllNodes(KelObj root, Visit&& visit) {
+  return walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+    for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
+    return visit(node);
+  });
+}
+
+bool isOrdered(KelObj root, const Key& kind) {
+  const PDDoc doc = docOf(root);
+  if (doc && KnownOrder::of(doc).roots.contains(KelObjIdentity(root))) return true;
+  const bool result = forAllNodes(root, [&](KelObj node) {
+    return isInOrder(node, kind) && (sameBits(node, root) || keepsLimits(node, kind));
+  });
+  if (doc && result) KnownOrder::of(doc).roots.insert(KelObjIdentity(root));
+  return result;
+}
+
 /* Whether the tree has the key, be it where no search finds it: some files have their names out of order. */
 bool isListed(KelObj root, const Key& key) {
-  return find(root, key).pair >= 0 || !walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-           for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
-           return pairFor(arrayOf(node, key.pairsName()), key) < 0;
-         });
+  if (find(root, key).pair >= 0) return true;
+  return !isOrdered(root, key) &&
+         !forAllNodes(root, [&](KelObj node) { return pairFor(arrayOf(node, key.pairsName()), key) < 0; });
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {
+  const PDDoc doc = docOf(root);
+  const bool isKnown = doc && KnownOrder::of(doc).roots.contains(KelObjIdentity(root));
   Found found = find(root, key);
   if (found.pair < 0 || !isOrderly(found.path, key)) {
     rebuild(root, key);
@@ -427,6 +461,7 @@ void PDTreeRemove(KelObj root, const Key& key) {
     else
       writeLimits(path[level].node, key);
   }
+  if (isKnown) KnownOrder::keep(doc);
 }
 
 void appendOwn(KelObj array, KelObj element) {
