@@ -124,7 +124,9 @@ struct Found {
   int32_t pair = -1;
 };
 
-Found find(KelObj root, const Key& key) {
+enum class Where { byLimits, everywhere };
+
+Found search(KelObj root, const Key& key, Where where) {
   struct Open {
     Step step;
     size_t depth;
@@ -142,17 +144,26 @@ Found find(KelObj root, const Key& key) {
     found.pair = pairFor(arrayOf(node, key.pairsName()), key);
     if (found.pair >= 0) return found;
     KelObj kids = arrayOf(node, atoms::Kids);
-    const KidSearch kid = searchKids(kids, key);
+    const KidSearch kid = where == Where::everywhere ? KidSearch{Side::unknown, 0} : searchKids(kids, key);
     if (kid.side == Side::inside) {
       stack.push_back({{KelArrayGet(kids, kid.index), kid.index}, open.depth + 1});
     } else if (kid.side == Side::unknown) {
       for (int32_t i = lengthOf(kids); i-- > 0;) {
-        Side side = limitsSide(KelArrayGet(kids, i), key);
+        const Side side = where == Where::everywhere ? Side::unknown : limitsSide(KelArrayGet(kids, i), key);
         if (side == Side::inside || side == Side::unknown)
           stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
       }
     }
   }
+  return found;
+}
+
+Path searchPath(KelObj root, const Key& key);
+
+/* Some files sort their names as a dictionary does. Limits then lead astray. */
+Found find(KelObj root, const Key& key) {
+  Found found = search(root, key, Where::byLimits);
+  if (found.pair < 0 && searchPath(root, key).empty()) found = search(root, key, Where::everywhere);
   return found;
 }
 
@@ -353,7 +364,7 @@ void splitFull(Path& path, const Key& kind) {
 
 /* Gives the key a new value. Returns false if no search finds the key. */
 bool replace(KelObj root, const Key& key, KelObj value) {
-  const Found found = find(root, key);
+  const Found found = search(root, key, Where::byLimits);
   if (found.pair < 0) return false;
   KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
   return true;
@@ -410,36 +421,27 @@ PDDoc docOf(KelObj tree) {
   return doc;
 }
 
-/* The trees in which a search finds every key. Known as long as nothing but their keys is removed. */
+/* The trees in which a search by Limits finds every key. Removing keys leaves them so. */
 struct OrderedTrees {
   HashSet<uint64_t> roots;
 };
 using KnownOrder = UntilChange<OrderedTrees>;
 
-/* Calls `visit` for each node until it returns false. Returns whether it never did. */
-template <class Visit>
-bool forAllNodes(KelObj root, Visit&& visit) {
-  return walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-    for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
-    return visit(node);
-  });
-}
-
 bool isOrdered(KelObj root, const Key& kind) {
   const PDDoc doc = docOf(root);
   if (doc && KnownOrder::of(doc).roots.contains(KelObjIdentity(root))) return true;
-  const bool result = forAllNodes(root, [&](KelObj node) {
+  const bool result = walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+    for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
     return isInOrder(node, kind) && (sameBits(node, root) || keepsLimits(node, kind));
   });
   if (doc && result) KnownOrder::of(doc).roots.insert(KelObjIdentity(root));
   return result;
 }
 
-/* Whether the tree has the key, be it where no search finds it: some files have their names out of order. */
+/* Whether the tree has the key, even where `find` trusts Limits that are wrong. */
 bool isListed(KelObj root, const Key& key) {
-  if (find(root, key).pair >= 0) return true;
-  return !isOrdered(root, key) &&
-         !forAllNodes(root, [&](KelObj node) { return pairFor(arrayOf(node, key.pairsName()), key) < 0; });
+  return find(root, key).pair >= 0 ||
+         (!isOrdered(root, key) && search(root, key, Where::everywhere).pair >= 0);
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {
