@@ -163,7 +163,9 @@ Path searchPath(KelObj root, const Key& key);
 /* Some files sort their names as a dictionary does. Limits then lead astray. */
 Found find(KelObj root, const Key& key) {
   Found found = search(root, key, Where::byLimits);
-  if (found.pair < 0 && searchPath(root, key).empty()) found = search(root, key, Where::everywhere);
+  const bool usesLimits = lengthOf(arrayOf(root, atoms::Kids)) > 0;
+  if (found.pair < 0 && usesLimits && searchPath(root, key).empty())
+    found = search(root, key, Where::everywhere);
   return found;
 }
 
