@@ -209,6 +209,15 @@ TEST(Finders, LayersDecideWhatIsVisible) {
   EXPECT_EQ(finder.text(), "same off same on\nplain");
 }
 
+TEST(Finders, ReadTextInFontsThatAreNotAmongTheResources) {
+  for (const char* resources : {"", "/Resources<</ExtGState<</G<</Font[7 0 R 10]>>>>>>"}) {
+    Objects objects = onePage("/G gs (word) Tj");
+    objects[3] =
+        std::string("<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R") + resources + ">>";
+    EXPECT_EQ(Finder(TestDoc(objects)).text(), "word") << resources;
+  }
+}
+
 TEST(Finders, SeeEditsAndOutliveTheirDocument) {
   const std::string appearance = "/Subtype/Form/BBox[0 0 50 20]/Resources<</Font<</F 7 0 R>>>>";
   TestDoc doc(onePage("(page) Tj", {.page = "/Annots[11 0 R 10 0 R]",
