@@ -267,7 +267,7 @@ Path searchPath(KelObj root, const Key& key) {
     if (lengthOf(kids) == 0) return isSorted(pairs, key) ? path : Path();
     const KidSearch kid = searchKids(kids, key);
     if (pairCount(pairs) || kid.side == Side::unknown) return {};
-    if (kid.side != Side::inside && !isBetweenNeighbors(kids, kid.index, key)) return {};
+    if (!isBetweenNeighbors(kids, kid.index, key)) return {};
     path.push_back({KelArrayGet(kids, kid.index), kid.index});
   }
 }
@@ -350,12 +350,17 @@ void splitFull(Path& path, const Key& kind) {
   }
 }
 
+/* Gives the key a new value. Returns false if no search finds the key. */
+bool replace(KelObj root, const Key& key, KelObj value) {
+  const Found found = find(root, key);
+  if (found.pair < 0) return false;
+  KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
+  return true;
+}
+
 void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   require(isDict(root));
-  if (const Found found = find(root, key); found.pair >= 0) {
-    KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
-    return;
-  }
+  if (replace(root, key, value)) return;
   Path path = searchPath(root, key);
   const auto canBeSplit = [&](const Step& step) {
     return isInOrder(step.node, key) && (&step == &path.front() || keepsLimits(step.node, key));
@@ -363,6 +368,7 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   const auto isFull = [&] { return pairCount(arrayOf(path.back().node, key.pairsName())) >= fullNode; };
   if (path.empty() || (isFull() && !std::all_of(path.begin(), path.end(), canBeSplit))) {
     rebuild(root, key);
+    if (replace(root, key, value)) return; /* the key was out of order */
     path = searchPath(root, key);
   }
   KelObj leaf = path.back().node;
@@ -396,14 +402,21 @@ bool isOrderly(const Path& path, const Key& kind) {
   return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
 }
 
+/* Whether the tree has the key, be it where no search finds it: some files have their names out of order. */
+bool isListed(KelObj root, const Key& key) {
+  return find(root, key).pair >= 0 || !walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+           for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
+           return pairFor(arrayOf(node, key.pairsName()), key) < 0;
+         });
+}
+
 void PDTreeRemove(KelObj root, const Key& key) {
-  require(isDict(root));
   Found found = find(root, key);
-  if (found.pair < 0) return;
-  if (!isOrderly(found.path, key)) {
+  if (found.pair < 0 || !isOrderly(found.path, key)) {
     rebuild(root, key);
     found = find(root, key);
   }
+  if (found.pair < 0) return; /* a listener has removed the key */
   const Path& path = found.path;
   const KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
@@ -522,7 +535,7 @@ void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
 void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
   edge([&] {
     require(isDict(tree) && (key || length <= 0));
-    if (!PDTreeLookup(tree, Key(key, length), nullptr)) return;
+    if (!isListed(tree, Key(key, length))) return;
     withKeyObject(tree, key, length, [&](KelObj name) {
       BXNotifyNameTreeRemove(tree, name);
       PDTreeRemove(tree, Key(key, length));
@@ -595,7 +608,7 @@ void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
 void PDNumTreeRemove(PDNumTree tree, int32_t key) {
   edge([&] {
     require(isDict(tree));
-    if (!PDTreeLookup(tree, Key(key), nullptr)) return;
+    if (!isListed(tree, Key(key))) return;
     PDTreeRemove(tree, Key(key));
     BXNotifyNumTreeNumRemoved(tree, key);
   });
