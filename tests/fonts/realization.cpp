@@ -79,6 +79,8 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
       {trueType + descriptor(32, file) + winAnsi, text, "\xE8", 1},
       {trueType + descriptor(4, file) + winAnsi, text, "\xE9", 2},
       {trueType + descriptor(4, file) + "/Encoding<</BaseEncoding/WinAnsiEncoding>>", text, "\xE9", 2},
+      {trueType + descriptor(4, file) + "/Encoding<</Differences[143/eacute]>>", text, "\x8F", 2},
+      {trueType + descriptor(4, file) + "/Encoding<</Differences[1/A]>>", text, "\xE9", 2},
       {trueType + descriptor(4, file), text, "\xE9", 1},
       {trueType + descriptor(4, file) + winAnsi, unicodeOnly, "\x80", 2},
       {trueType + descriptor(4, file), symbols, " ", 0},

@@ -34,23 +34,26 @@ bool isOtherTextFont(const gv::Font& realized) {
   return !realized.WasEmbedded() && realized.UsesStandardEncoding();
 }
 
+/* Whether Differences change the encoding of the font program instead of one that the dictionary names. */
+bool buildsOnProgram(PDFont font) {
+  return font->encodingIndex >= kPDFirstCustomEncoding &&
+         PDFontAcquireEncodingRec(font).baseIndex == kPDBuiltInEncoding;
+}
+
 /* Returns the glyph names for codes that the font dictionary does not define; null if only the font
- * program has them. When another text font stands in for a missing program (`isSubstituted`), the codes of
- * that program are taken for those of WinAnsiEncoding, since nearly all text fonts have the ASCII codes. */
-const GlyphNameTable* impliedNames(PDFont font, bool isSubstituted) {
+ * program has them. With `hasUsualCodes` the program is taken to have those of WinAnsiEncoding. */
+const GlyphNameTable* impliedNames(PDFont font, bool hasUsualCodes) {
   if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
   const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : PDBase14ResourceRow(font->name());
   if (standard) return &glyphNamesOf(standard->encoding);
-  const bool buildsOnProgram = font->encodingIndex >= kPDFirstCustomEncoding &&
-                               PDFontAcquireEncodingRec(font).baseIndex == kPDBuiltInEncoding;
-  return isSubstituted && buildsOnProgram && !namesPictorialFont(font->name())
+  return hasUsualCodes && buildsOnProgram(font) && !namesPictorialFont(font->name())
              ? &glyphNamesOf(NamedEncoding::winAnsi)
              : nullptr;
 }
 
-gv::GlyphNames namesOfCodes(PDFont font, bool isSubstituted) {
+gv::GlyphNames namesOfCodes(PDFont font, bool hasUsualCodes) {
   const PDFontEncodingRec& record = PDFontAcquireEncodingRec(font);
-  const GlyphNameTable* implied = impliedNames(font, isSubstituted);
+  const GlyphNameTable* implied = impliedNames(font, hasUsualCodes);
   gv::GlyphNames names;
   for (int code = 0; code < 256; ++code) {
     const char* name = record.glyphName(static_cast<uint8_t>(code));
@@ -150,21 +153,23 @@ struct SymbolCharacterEncoding : gv::Encoding {
  * tells it from a real symbol font. */
 bool isTextFontCalledSymbolic(PDFont font, const gv::Font& program) {
   const BXAtom encoding = namedEncodingOf(font);
-  return (encoding == atoms::WinAnsiEncoding || encoding == atoms::MacRomanEncoding) &&
+  return (encoding == atoms::WinAnsiEncoding || encoding == atoms::MacRomanEncoding ||
+          buildsOnProgram(font)) &&
          GVFontHasCmap(program, sfnt::windows, sfnt::windowsUnicode) &&
          !GVFontHasCmap(program, sfnt::windows, sfnt::windowsSymbol);
 }
 
 /* Returns the mappings to try for each code, the best first. */
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
-  const gv::GlyphNames names = namesOfCodes(font, isOtherTextFont(realized));
+  const bool isText = isTextFontCalledSymbolic(font, realized);
+  const gv::GlyphNames names = namesOfCodes(font, isText || isOtherTextFont(realized));
   PDFontCheckSymbolGlyphs(font, realized, names);
   const bool standsInForSymbol = font->name() == "Symbol" && !realized.WasEmbedded();
   const gv::EncodingRef byName = GVEncodingNewFromGlyphNames(names, standsInForSymbol);
   /* A symbolic TrueType font ignores its Encoding entry. */
   const bool namesFirst =
       realized.WasEmbedded()
-          ? font->charSet != kPDUnknownCharSet || isTextFontCalledSymbolic(font, realized) ||
+          ? font->charSet != kPDUnknownCharSet || isText ||
                 (!(font->descriptorFlags & kPDFontSymbolic) && font->encodingIndex != kPDBuiltInEncoding)
           : font->subtype != atoms::TrueType || !realized.hasSymbolCodesOnly();
 

@@ -90,8 +90,7 @@ std::vector<int> planesOf(const EncoderOptions& options, int levels) {
   constexpr double planesPerPercent = 0.064;
   const int bits = options.bits;
   const double dropped = bits - 8 + (100 - std::clamp(options.quality, 1, 100)) * planesPerPercent;
-  /* The order in which the subbands lose their next plane: that which costs the least quality for its size.
-   */
+  /* The order in which the subbands lose their next plane, so that files are small for their quality. */
   constexpr double finest[] = {0.2, 0.2, 0.9}, coarser[] = {0.6, 0.6, 0.6};
   std::vector<int> planes;
   for (int level = 0; level < levels; ++level)
