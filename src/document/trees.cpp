@@ -123,7 +123,9 @@ struct Found {
   int32_t pair = -1;
 };
 
-Found find(KelObj root, const Key& key) {
+enum class Where { byLimits, everywhere };
+
+Found search(KelObj root, const Key& key, Where where) {
   struct Open {
     Step step;
     size_t depth;
@@ -141,17 +143,26 @@ Found find(KelObj root, const Key& key) {
     found.pair = pairFor(arrayOf(node, key.pairsName()), key);
     if (found.pair >= 0) return found;
     KelObj kids = arrayOf(node, atoms::Kids);
-    const KidSearch kid = searchKids(kids, key);
+    const KidSearch kid = where == Where::everywhere ? KidSearch{Side::unknown, 0} : searchKids(kids, key);
     if (kid.side == Side::inside) {
       stack.push_back({{KelArrayGet(kids, kid.index), kid.index}, open.depth + 1});
     } else if (kid.side == Side::unknown) {
       for (int32_t i = lengthOf(kids); i-- > 0;) {
-        Side side = limitsSide(KelArrayGet(kids, i), key);
+        const Side side = where == Where::everywhere ? Side::unknown : limitsSide(KelArrayGet(kids, i), key);
         if (side == Side::inside || side == Side::unknown)
           stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
       }
     }
   }
+  return found;
+}
+
+Path searchPath(KelObj root, const Key& key);
+
+/* Some files sort their names as a dictionary does. Limits then lead astray. */
+Found find(KelObj root, const Key& key) {
+  Found found = search(root, key, Where::byLimits);
+  if (found.pair < 0 && searchPath(root, key).empty()) found = search(root, key, Where::everywhere);
   return found;
 }
 
@@ -352,7 +363,7 @@ void splitFull(Path& path, const Key& kind) {
 
 /* Gives the key a new value. Returns false if no search finds the key. */
 bool replace(KelObj root, const Key& key, KelObj value) {
-  const Found found = find(root, key);
+  const Found found = search(root, key, Where::byLimits);
   if (found.pair < 0) return false;
   KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
   return true;
@@ -402,12 +413,9 @@ bool isOrderly(const Path& path, const Key& kind) {
   return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
 }
 
-/* Whether the tree has the key, be it where no search finds it: some files have their names out of order. */
+/* Whether the tree has the key, even where `find` trusts Limits that are wrong. */
 bool isListed(KelObj root, const Key& key) {
-  return find(root, key).pair >= 0 || !walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-           for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
-           return pairFor(arrayOf(node, key.pairsName()), key) < 0;
-         });
+  return find(root, key).pair >= 0 || search(root, key, Where::everywhere).pair >= 0;
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {

@@ -166,7 +166,7 @@ TEST(Trees, OfOtherWritersCanBeChanged) {
 }
 
 /* "Cherry" comes before "banana" in the order of bytes, so a search by Limits misses it. */
-TEST(Trees, InTheOrderOfADictionaryCanBeChanged) {
+TEST(Trees, InTheOrderOfADictionaryCanBeReadAndChanged) {
   const auto valuesAfter = [](auto&& change) {
     TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
                  {2, "<</Kids[]/Count 0>>"},
@@ -174,6 +174,8 @@ TEST(Trees, InTheOrderOfADictionaryCanBeChanged) {
                  {4, "<</Names[(Apple) 1 (banana) 2]/Limits[(Apple)(banana)]>>"},
                  {5, "<</Names[(Cherry) 3 (date) 4]/Limits[(Cherry)(date)]>>"}});
     const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
+    for (const char* name : {"Apple", "banana", "Cherry", "date"})
+      EXPECT_TRUE(PDNameTreeGet(tree, name, static_cast<int32_t>(strlen(name)), nullptr)) << name;
     change(doc, tree);
     std::vector<int> all;
     PDNameTreeEnum(tree, collectInts, &all);
