@@ -123,7 +123,9 @@ struct Found {
   int32_t pair = -1;
 };
 
-Found find(KelObj root, const Key& key) {
+enum class Where { byLimits, everywhere };
+
+Found search(KelObj root, const Key& key, Where where) {
   struct Open {
     Step step;
     size_t depth;
@@ -141,17 +143,26 @@ Found find(KelObj root, const Key& key) {
     found.pair = pairFor(arrayOf(node, key.pairsName()), key);
     if (found.pair >= 0) return found;
     KelObj kids = arrayOf(node, atoms::Kids);
-    const KidSearch kid = searchKids(kids, key);
+    const KidSearch kid = where == Where::everywhere ? KidSearch{Side::unknown, 0} : searchKids(kids, key);
     if (kid.side == Side::inside) {
       stack.push_back({{KelArrayGet(kids, kid.index), kid.index}, open.depth + 1});
     } else if (kid.side == Side::unknown) {
       for (int32_t i = lengthOf(kids); i-- > 0;) {
-        Side side = limitsSide(KelArrayGet(kids, i), key);
+        const Side side = where == Where::everywhere ? Side::unknown : limitsSide(KelArrayGet(kids, i), key);
         if (side == Side::inside || side == Side::unknown)
           stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
       }
     }
   }
+  return found;
+}
+
+Path searchPath(KelObj root, const Key& key);
+
+/* Some files sort their names as a dictionary does. Limits then lead astray. */
+Found find(KelObj root, const Key& key) {
+  Found found = search(root, key, Where::byLimits);
+  if (found.pair < 0 && searchPath(root, key).empty()) found = search(root, key, Where::everywhere);
   return found;
 }
 
@@ -267,7 +278,7 @@ Path searchPath(KelObj root, const Key& key) {
     if (lengthOf(kids) == 0) return isSorted(pairs, key) ? path : Path();
     const KidSearch kid = searchKids(kids, key);
     if (pairCount(pairs) || kid.side == Side::unknown) return {};
-    if (kid.side != Side::inside && !isBetweenNeighbors(kids, kid.index, key)) return {};
+    if (!isBetweenNeighbors(kids, kid.index, key)) return {};
     path.push_back({KelArrayGet(kids, kid.index), kid.index});
   }
 }
@@ -350,12 +361,17 @@ void splitFull(Path& path, const Key& kind) {
   }
 }
 
+/* Gives the key a new value. Returns false if no search finds the key. */
+bool replace(KelObj root, const Key& key, KelObj value) {
+  const Found found = search(root, key, Where::byLimits);
+  if (found.pair < 0) return false;
+  KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
+  return true;
+}
+
 void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   require(isDict(root));
-  if (const Found found = find(root, key); found.pair >= 0) {
-    KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
-    return;
-  }
+  if (replace(root, key, value)) return;
   Path path = searchPath(root, key);
   const auto canBeSplit = [&](const Step& step) {
     return isInOrder(step.node, key) && (&step == &path.front() || keepsLimits(step.node, key));
@@ -363,6 +379,7 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   const auto isFull = [&] { return pairCount(arrayOf(path.back().node, key.pairsName())) >= fullNode; };
   if (path.empty() || (isFull() && !std::all_of(path.begin(), path.end(), canBeSplit))) {
     rebuild(root, key);
+    if (replace(root, key, value)) return; /* the key was out of order */
     path = searchPath(root, key);
   }
   KelObj leaf = path.back().node;
@@ -396,14 +413,18 @@ bool isOrderly(const Path& path, const Key& kind) {
   return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
 }
 
+/* Whether the tree has the key, even where `find` trusts Limits that are wrong. */
+bool isListed(KelObj root, const Key& key) {
+  return find(root, key).pair >= 0 || search(root, key, Where::everywhere).pair >= 0;
+}
+
 void PDTreeRemove(KelObj root, const Key& key) {
-  require(isDict(root));
   Found found = find(root, key);
-  if (found.pair < 0) return;
-  if (!isOrderly(found.path, key)) {
+  if (found.pair < 0 || !isOrderly(found.path, key)) {
     rebuild(root, key);
     found = find(root, key);
   }
+  if (found.pair < 0) return; /* a listener has removed the key */
   const Path& path = found.path;
   const KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
@@ -522,7 +543,7 @@ void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
 void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
   edge([&] {
     require(isDict(tree) && (key || length <= 0));
-    if (!PDTreeLookup(tree, Key(key, length), nullptr)) return;
+    if (!isListed(tree, Key(key, length))) return;
     withKeyObject(tree, key, length, [&](KelObj name) {
       BXNotifyNameTreeRemove(tree, name);
       PDTreeRemove(tree, Key(key, length));
@@ -595,7 +616,7 @@ void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
 void PDNumTreeRemove(PDNumTree tree, int32_t key) {
   edge([&] {
     require(isDict(tree));
-    if (!PDTreeLookup(tree, Key(key), nullptr)) return;
+    if (!isListed(tree, Key(key))) return;
     PDTreeRemove(tree, Key(key));
     BXNotifyNumTreeNumRemoved(tree, key);
   });

@@ -7,18 +7,27 @@
 #include "objects/document.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
+#include "support/files/open_file.h"
 #include "support/limits.h"
 #include "support/strings.h"
 
 namespace tovk {
 namespace {
 
+/* Whether this call comes from a client's procedure that runs while the document's file waits for bytes. */
+bool isFileWaiting(KelDoc doc) {
+  const BXFileRec* const file = doc->input ? findFile(doc->input->GetFile()) : nullptr;
+  return file && file->waiting > 0;
+}
+
 /* Limits nested loads (an object whose loading needs another): a file can make that chain arbitrarily
  * long, or cyclic. */
 class LoadScope {
  public:
   explicit LoadScope(KelObjEntry* entry) : lock_(entry), entry_(entry), doc_(entry->doc()) {
-    require(!(entry->flags & kelEntryLoading) && doc_->loading < limits::loading, err::tooComplex);
+    const bool isNested = entry->flags & kelEntryLoading;
+    if (isNested) require(!isFileWaiting(doc_), err::fileBlocked);
+    require(!isNested && doc_->loading < limits::loading, err::tooComplex);
     entry->flags |= kelEntryLoading;
     ++doc_->loading;
   }

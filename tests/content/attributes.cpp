@@ -263,12 +263,14 @@ TEST(Attributes, HiddenLayersOfAPlacedPageStayHidden) {
        {3,
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R"
         "/Resources<</Properties<</A 5 0 R/B 6 0 R>>>>"
-        "/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/OC 5 0 R/AP<</N 8 0 R>>>>]>>"},
+        "/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/OC 5 0 R/AP<</N 8 0 R>>>>"
+        "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 9 0 R>>>>]>>"},
        {4, streamObject("", "/OC/A BDC 0 0 9 9 re f EMC /OC/B BDC 0 0 5 5 re f EMC")},
        {5, "<</Type/OCG/Name(hidden)>>"},
        {6, "<</Type/OCG/Name(shown)>>"},
        {7, "<</Type/OCG/Name(elsewhere)>>"},
-       {8, streamObject("/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true>>", "0 0 9 9 re f")}});
+       {8, streamObject("/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true>>", "0 0 9 9 re f")},
+       {9, streamObject("/Subtype/Form/BBox[0 0 9 9]/OC 5 0 R", "0 0 9 9 re f")}});
   const ContentPage target("");
   const ContentRef content = own(PDEContentCreate());
   PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr,
@@ -282,6 +284,8 @@ TEST(Attributes, HiddenLayersOfAPlacedPageStayHidden) {
   const PDEForm stamp = elementAt<PDEFormRec>(content, 1);
   EXPECT_EQ(stringBytes(entryOf(entryOf(stamp->kelObj(), atoms::OC), atoms::Name)), "hidden");
   EXPECT_TRUE(PDEXGroupGetIsolated(own(PDEFormAcquireXGroup(stamp)).get()));
+  /* Drawing ignores the layer of an appearance stream, too. */
+  EXPECT_FALSE(KelDictKnown(elementAt<PDEFormRec>(content, 2)->kelObj(), atoms::OC));
 }
 
 }  // namespace

@@ -240,11 +240,14 @@ TEST(Text, RunsAreObjectsOfTheirOwn) {
   EXPECT_STREQ(codes, "y123");
   PDETextRunSetFont(text, 1, PDETextGetFont(text, kPDETextRun, 2));
   EXPECT_EQ(PDETextRunGetNumChars(text, 1), 2);
+  PDETextItemReplaceText(item.get(), "123", 3); /* one and a half of this font's codes */
+  EXPECT_EQ(PDETextRunGetNumChars(text, 1), 2);
+  EXPECT_EQ(PDETextGetNumBytes(text, kPDETextChar, 3), 1);
   PDETextRemoveItems(text, 0, 99);
   BXFixedRect box;
   PDEElementGetBBox(text, &box);
   EXPECT_EQ(sides(box), std::vector<double>(4, 0));
-  EXPECT_EQ(PDETextItemGetTextLen(item.get()), 4);
+  EXPECT_EQ(PDETextItemGetTextLen(item.get()), 3);
 }
 
 TEST(Text, InAFontWithoutWidthsIsMeasuredAsItIsDrawn) {

@@ -96,6 +96,21 @@ TEST(GlyphRuns, ClustersAreWrittenWithActualTextWhereTheClientPutThem) {
   EXPECT_EQ(originOf(text, kPDETextRun, 2), std::pair(150.0, 210.0));
 }
 
+TEST(GlyphRuns, WithoutCharactersShareTheActualTextOfTheirNeighbor) {
+  const struct {
+    Shaped shaped;
+    const char* shown;
+  } cases[] = {{{{{36, {0}}, {37, {1}}, {38, {}}, {39, {2}}}, U"ABD"},
+                "10 0 0 10 100 200 Tm <0024>Tj /Span<</ActualText<FEFF0042>>> BDC <00250026>Tj EMC <0027>Tj"},
+               {{{{38, {}}, {36, {0, 1}}, {38, {}}, {39, {2}}}, U"fiD"},
+                "/Span<</ActualText<FEFF00660069>>> BDC 10 0 0 10 100 200 Tm <002600240026>Tj EMC <0027>Tj"}};
+  for (const auto& [shaped, shown] : cases) {
+    const auto text = own(PDETextCreate());
+    shaped.addTo(text, byGlyphIDs());
+    EXPECT_EQ(NewDocument().write(text).text(), "BT /C2_0 1 Tf " + std::string(shown) + " ET");
+  }
+}
+
 TEST(GlyphRuns, KeepTheirLayoutWhenTheyAreChanged) {
   Shaped shaped({{36, {0}}, {37, {1}}, {38, {2}}, {39, {3}}}, U"ABCD");
   shaped.glyphs[0].x = 150;

@@ -165,6 +165,30 @@ TEST(Trees, OfOtherWritersCanBeChanged) {
   }
 }
 
+/* "Cherry" comes before "banana" in the order of bytes, so a search by Limits misses it. */
+TEST(Trees, InTheOrderOfADictionaryCanBeReadAndChanged) {
+  const auto valuesAfter = [](auto&& change) {
+    TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
+                 {2, "<</Kids[]/Count 0>>"},
+                 {3, "<</Kids[4 0 R 5 0 R]>>"},
+                 {4, "<</Names[(Apple) 1 (banana) 2]/Limits[(Apple)(banana)]>>"},
+                 {5, "<</Names[(Cherry) 3 (date) 4]/Limits[(Cherry)(date)]>>"}});
+    const PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
+    for (const char* name : {"Apple", "banana", "Cherry", "date"})
+      EXPECT_TRUE(PDNameTreeGet(tree, name, static_cast<int32_t>(strlen(name)), nullptr)) << name;
+    change(doc, tree);
+    std::vector<int> all;
+    PDNameTreeEnum(tree, collectInts, &all);
+    return all;
+  };
+  EXPECT_EQ(valuesAfter([](PDDoc, PDNameTree tree) { PDNameTreeRemove(tree, "Cherry", 6); }),
+            (std::vector<int>{1, 2, 4}));
+  EXPECT_EQ(valuesAfter([](PDDoc doc, PDNameTree tree) {
+              PDNameTreePut(tree, nameKey(doc, "Cherry"), KelNewInteger(PDDocGetKelDoc(doc), false, 5));
+            }),
+            (std::vector<int>{1, 5, 2, 4}));
+}
+
 TEST(Trees, OddOnesKeepTheirNamesWhenOneIsAdded) {
   struct Case {
     const char* what;

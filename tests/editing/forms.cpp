@@ -206,10 +206,13 @@ TEST(Forms, ScriptsComeAlongUnlessTheirNameIsTaken) {
   const auto withScripts = [](const std::string& names) {
     return withPages("/AcroForm<<>>/Names<</JavaScript<</Names[" + names + "]>>>>", {"", ""});
   };
-  const TestDoc target(withScripts("(a)<</JS(old)>>"));
-  insertPages(target, TestDoc(withScripts("(a)<</JS(new)>><FEFF4E2D><</JS(b)/Next 4 0 R>>")), 0, 1);
+  const TestDoc target(withScripts("(a)<</JS(old)>>(b)<</JS(old)>><FEFF0063><</JS(old)>>"));
+  const char* arriving =
+      "(a)<</JS(new)>>(c)<</JS(new)>><FEFF0062><</JS(new)>><FEFF4E2D><</JS(d)/Next 4 0 R>>";
+  insertPages(target, TestDoc(withScripts(arriving)), 0, 1);
   EXPECT_EQ(show(at(target.catalog(), "Names/JavaScript/Names")),
-            "[(a) <JS=(old)> (\xFE\xFF\x4E\x2D) <JS=(b)>]");
+            "[(a) <JS=(old)> (b) <JS=(old)> (\xFE\xFF" + std::string("\0c", 2) +
+                ") <JS=(old)> (\xFE\xFF\x4E\x2D) <JS=(d)>]");
 }
 
 TEST(Forms, DeepAndWideTreesTakeLinearTime) {

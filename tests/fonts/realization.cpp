@@ -79,6 +79,8 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
       {trueType + descriptor(32, file) + winAnsi, text, "\xE8", 1},
       {trueType + descriptor(4, file) + winAnsi, text, "\xE9", 2},
       {trueType + descriptor(4, file) + "/Encoding<</BaseEncoding/WinAnsiEncoding>>", text, "\xE9", 2},
+      {trueType + descriptor(4, file) + "/Encoding<</Differences[143/eacute]>>", text, "\x8F", 2},
+      {trueType + descriptor(4, file) + "/Encoding<</Differences[1/A]>>", text, "\xE9", 2},
       {trueType + descriptor(4, file), text, "\xE9", 1},
       {trueType + descriptor(4, file) + winAnsi, unicodeOnly, "\x80", 2},
       {trueType + descriptor(4, file), symbols, " ", 0},
@@ -226,6 +228,10 @@ TEST(Realization, EachStepOfTheSearch) {
       {type1 + "/BaseFont/Gone" + descriptor(4) + winAnsi, "NimbusSans-Regular",
        kPDFontRealized | kPDFontSubstituted},
       {type1 + "/BaseFont/Gone" + descriptor(4), "NimbusSans-Regular", kPDFontRealized | kPDFontSubstituted},
+      {type1 + "/BaseFont/Gone" + descriptor(4) + "/Encoding<</Differences[66/eacute]>>",
+       "NimbusSans-Regular", kPDFontRealized | kPDFontSubstituted},
+      {trueType + "/BaseFont/DejaVuSerif" + descriptor(4) + "/Encoding<</Differences[66/eacute]>>",
+       "DejaVuSerif"},
       {type1 + "/BaseFont/Gone/Encoding<</Differences[65/G41]>>", "NimbusSans-Regular",
        kPDFontRealized | kPDFontSubstituted},
       {type1 + "/BaseFont/Gone-Dingbats" + descriptor(4), "NimbusSans-Regular",
@@ -428,7 +434,7 @@ TEST(InstalledFonts, AreBackWhenFilesCanBeOpenedAgain) {
   getrlimit(RLIMIT_NOFILE, &before);
   const int next = dup(STDERR_FILENO);
   close(next);
-  for (rlim_t room = 0; room < 4; ++room) {
+  for (rlim_t room = 0; room <= 4; ++room) {
     SCOPED_TRACE(room);
     setenv("XDG_DATA_HOME", ("/none" + std::to_string(room)).c_str(),
            1); /* so the process lists its fonts anew */
@@ -437,7 +443,7 @@ TEST(InstalledFonts, AreBackWhenFilesCanBeOpenedAgain) {
       setrlimit(RLIMIT_NOFILE, &few);
       const BXErrorCode ofFont = attempt(find), ofCMap = attempt(read);
       setrlimit(RLIMIT_NOFILE, &before);
-      EXPECT_EQ(ofFont, err::systemTooManyFiles);
+      EXPECT_EQ(ofFont, room < 4 ? err::systemTooManyFiles : 0);
       EXPECT_TRUE(ofCMap == err::systemTooManyFiles || room > 0);
       EXPECT_TRUE(find());
       EXPECT_EQ(read(), hasCMaps);

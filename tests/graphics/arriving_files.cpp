@@ -1,4 +1,6 @@
 /* Drawing a page of a file whose bytes come only when they are asked for. */
+#include <functional>
+
 #include "drawn_page.h"
 #include "support/files/error_codes.h"
 
@@ -12,6 +14,7 @@ class ArrivingFile : public testing::Test {
   static inline BXErrorCode requestError;
   static inline Vector<BXFileRange>* requests;
   static inline BXFile file;
+  static inline std::function<void()> handleEvents; /* of a viewer, while a read waits */
 
   void SetUp() override {
     const std::string padding(300000, ' ');
@@ -75,7 +78,12 @@ class ArrivingFile : public testing::Test {
       if (!requestError) requests->insert(requests->end(), ranges, ranges + count);
       return requestError;
     };
-    procs.yield = [](BXMDFile) { deliverRequestedBytes(); };
+    procs.yield = [](BXMDFile) {
+      deliverRequestedBytes();
+      const std::function<void()> handle = std::exchange(handleEvents, nullptr);
+      if (handle) handle();
+      handleEvents = handle;
+    };
     return procs;
   }
 
@@ -99,6 +107,21 @@ TEST_F(ArrivingFile, DrawingWithoutWaitingShowsMoreAsTheBytesArrive) {
     deliverRequestedBytes();
   }
   EXPECT_EQ(stages, (std::vector<std::vector<int>>{{200, 200}, {0, 200}, {0, 'd'}}));
+}
+
+TEST_F(ArrivingFile, ThePageCanBeDrawnAgainWhileItWaits) {
+  const std::vector<int> complete = {0, 'd'};
+  int drawings = 0;
+  handleEvents = [&] {
+    std::vector<int> halves;
+    const BXErrorCode error = attempt([&] { halves = drawHalves(); });
+    drawings += halves == complete;
+    EXPECT_TRUE(halves == complete || error == err::fileBlocked) << error;
+  };
+  EXPECT_EQ(drawHalves(), complete);
+  handleEvents = nullptr;
+  EXPECT_GT(drawings, 0);
+  EXPECT_EQ(drawHalves(), complete);
 }
 
 TEST_F(ArrivingFile, APageThatCouldNotBeReadIsNotDamaged) {

@@ -123,6 +123,15 @@ TEST(PageDrawing, AGroupInAKnockoutPageStaysOneObject) {
   EXPECT_NEAR(page.draw().at(5, 10), 64, 2);
 }
 
+TEST(PageDrawing, AGroupInAKnockoutSoftMaskStaysOneObject) {
+  DrawnPage page(
+      "/A gs" + fillLeft, "/ExtGState<</A<</SMask<</S/Luminosity/G 11 0 R>>>>>>",
+      {formOf("/X Do", "/Group<</S/Transparency/K true/CS/DeviceGray>>/Resources<</XObject<</X 12 0 R>>>>"),
+       formOf("1 g" + fillLeft + "/H gs 0 g" + fillLeft,
+              "/Group<</S/Transparency>>/Resources<</ExtGState<</H<</ca .5>>>>>>")});
+  EXPECT_NEAR(page.draw().at(5, 10), 128, 2);
+}
+
 /* Each mark covers only the right half; the black one below shows on the left. */
 TEST(PageDrawing, InAKnockoutGroupMarksReplaceOnlyWhatTheyCover) {
   const std::string ramp = "/ColorSpace/DeviceGray/Function<</FunctionType 2/Domain[0 1]/N 1/C0[.5]/C1[.5]>>";

@@ -56,10 +56,14 @@ TEST(ResourceWalks, FindTransparencyAndOverprint) {
   const struct {
     std::string resources;
     bool transparent, overprints;
-  } cases[] = {{"/ExtGState<</G<</ca 1/BM[/Foo/Compatible/Hue]/SMask/None/OP false>>>>", false, false},
-               {"/ExtGState<</G<</CA .9/op true>>>>", true, true},
-               {"/ExtGState<</G<</BM[/Foo/Hue]>>>>", true, false},
-               {"/XObject<</I<</Subtype/Image/SMaskInData 1>>>>", true, false}};
+  } cases[] = {
+      {"/ExtGState<</G<</ca 1/BM[/Foo/Compatible/Hue]/SMask/None/OP false>>>>", false, false},
+      {"/ExtGState<</G<</CA .9/op true>>>>", true, true},
+      {"/ExtGState<</G<</BM[/Foo/Hue]>>>>", true, false},
+      {"/XObject<</I<</Subtype/Image/SMaskInData 1>>>>", true, false},
+      {"/ExtGState<</G<</Font[<</Subtype/Type3/Resources<</ExtGState<</A<</ca .5>>/B<</OP true>>>>>>>>"
+       " 9]>>>>",
+       true, true}};
   for (const auto& test : cases) {
     const ObjectsDoc doc({form(test.resources, "/Group<</S/Transparency>>")},
                          "/Resources<</XObject<</F 10 0 R>>>>");

@@ -114,6 +114,9 @@ TEST(TextShowing, Type3Glyphs) {
   const std::string stencil = "1 0 0 0 1 1 d1 2 0 0 1 0 0 cm BI/W 2/H 1/IM true ID \x80 EI";
   std::vector<std::string> withResources = type3Font();
   withResources[2] = streamOf("/Resources<</ExtGState<</A<</ca .5>>>>>>", "1 0 d0 /A gs 0 g 0 0 1 1 re f");
+  std::vector<std::string> seeThrough = withResources;
+  seeThrough[2] = streamOf("/Resources<</ExtGState<</A<</ca .5>>>>>>",
+                           "1 0 d0 0 g 0 0 1 1 re f /A gs .75 g 0 0 1 1 re f");
   expectHalves({
       {"a glyph with resources of its own", show("b"), 128, 255, {}, "", withResources},
       {"a code without a procedure keeps its place", show("ca"), 255, 128, {}, "", type3Font()},
@@ -133,13 +136,20 @@ TEST(TextShowing, Type3Glyphs) {
        {err::badNestedContent},
        "",
        type3Font("1 0 d0 BT /T 1 Tf (b)Tj ET 0 0 1 1 re f")},
-      {"transparent glyphs knock each other out, but not their own marks",
-       "/A gs BT /T 10 Tf 0 5 Td (b)Tj 0 0 Td (b)Tj ET",
-       64,
+      {"a transparent glyph is one object",
+       "/A gs BT /T 10 Tf 0 5 Td (b)Tj ET",
+       128,
        255,
        {},
        "/ExtGState<</A<</ca .5>>>>",
-       type3Font("1 0 d0 0 0 1 1 re f 0 0 1 1 re f")},
+       type3Font("1 0 d0 0 0 1 1 re f 0 0 1 1 re f .2 w .5 0 m .5 1 l S")},
+      {"which shows what its own marks let through, and knocks out other glyphs",
+       "/A gs BT /T 10 Tf 0 5 Td (b)Tj 0 0 Td (b)Tj ET",
+       175,
+       255,
+       {},
+       "/ExtGState<</A<</ca .5>>>>",
+       seeThrough},
       {"a glyph that shows another", show("ba"), 128, 128, {}, "", type3Font("1 0 d0 BT /T 1 Tf (a)Tj ET")},
   });
 }

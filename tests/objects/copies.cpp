@@ -43,6 +43,25 @@ TEST(Copy, FollowsCirclesOnce) {
   EXPECT_EQ(KelNameGetString(KelDictGetKeyString(second, "Rare")), "NotAnAtomYet");
 }
 
+TEST(Copy, OutlivesTheStreamThatItsSourceReads) {
+  TestDoc other;
+  KelObj copy;
+  std::string text = "a client's own memory";
+  {
+    TestDoc doc;
+    BXStm source = BXMemStmRdOpen(text.data(), text.size());
+    copy = KelObjCopy(KelNewStream64(doc, true, source, 0, false, kelNullObj, kelNullObj, -1, true), other,
+                      true);
+    BXStmClose(source);
+  }
+  text.assign(text.size(), '-');
+  BXStm data = KelStreamOpenStm(copy, KelStmModeDecoded);
+  char read[99];
+  const int32_t count = BXStmRead(read, 1, sizeof read, data);
+  EXPECT_EQ(std::string_view(read, static_cast<size_t>(count)), "a client's own memory");
+  BXStmClose(data);
+}
+
 /* A chain of references as long as a file likes costs no stack. */
 TEST(Copy, LongChains) {
   TestDoc doc, other;

@@ -89,6 +89,22 @@ TEST(KelStreams, AreEncodedByTheFiltersOfTheirDictionary) {
   EXPECT_RAISE(err::tooComplex, decodedData(doc.stream(text, many)));
 }
 
+TEST(KelStreams, ByReferenceNeedNoParametersAfterTheCall) {
+  StreamDoc doc;
+  auto other = std::make_unique<StreamDoc>();
+  for (TestDoc* owner : {static_cast<TestDoc*>(&doc), static_cast<TestDoc*>(other.get())}) {
+    KelObj params = owner->dict();
+    KelDictPutKeyString(params, "Predictor", doc.integer(12));
+    KelDictPutKeyString(params, "Columns", doc.integer(4));
+    KelObj stream =
+        KelNewStreamInternal(doc, doc.memory(text), 0, true, doc.filtered({"FlateDecode"}), params, -1, true);
+    const std::string encoded = storedData(stream);
+    KelObjDestroy(params);
+    if (owner != &doc) other.reset();
+    EXPECT_EQ(storedData(stream), encoded);
+  }
+}
+
 TEST(KelStreams, WhatUnfoldsWithoutEndIsCutOff) {
   StreamDoc doc;
   std::string runs; /* each pair of bytes is 128 bytes, which are a run themselves */

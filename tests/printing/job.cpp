@@ -232,6 +232,24 @@ TEST(PrintJob, LetsNotificationHandlersWriteIntoEachSection) {
   }
 }
 
+TEST(PrintJob, CarriesTheMetadataOfTheDocument) {
+  const std::string packet =
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description"
+      " xmlns:pdf='http://ns.adobe.com/pdf/1.3/' pdf:Producer='Maker' xmlns:own='http://example.org/' "
+      "own:a='Own'"
+      " xmlns:dc='http://purl.org/dc/elements/1.1/' dc:format='application/pdf' dc:source='Source'"
+      " xmlns:xmpMM='http://ns.adobe.com/xap/1.0/mm/' xmpMM:DocumentID='Parent' xmpMM:VersionID='Old'"
+      " xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='2'/></rdf:RDF>";
+  const TestDoc doc(pagesWith(
+      {corner}, "", {{1, "<</Type/Catalog/Pages 2 0 R/Metadata 6 0 R>>"}, {6, pdfStream("", packet)}}));
+  const std::string job = printed(doc, paramsFor(2));
+  for (const char* kept : {">Source<", ">Own<", ">Parent<", "application/postscript"})
+    EXPECT_EQ(occurrences(job, kept), 1u) << kept;
+  for (const char* dropped : {"Maker", "application/pdf", ">Old<", "pdfaid"})
+    EXPECT_EQ(occurrences(job, dropped), 0u) << dropped;
+  EXPECT_TRUE(ghostscript(job).ok);
+}
+
 TEST(PrintJob, StatesThePageBoxesInPoints) {
   const TestDoc doc(pagesWith({corner}, "", {}, "/TrimBox[5 10 40 45]/UserUnit 2"));
   EXPECT_EQ(occurrences(printed(doc, paramsFor(2)), "%%PageCropBox: 10.0 20.0 80.0 90.0\r"), 1u);

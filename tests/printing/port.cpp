@@ -110,17 +110,18 @@ TEST(PrinterMarks, StandOutsideThePageOnEveryPlate) {
   const TestDoc doc(pagesWith({""}, "", {}, "/MediaBox[0 0 600 600]/CropBox[90 90 510 510]"));
   for (const uint16_t style : {0, 1}) {
     TestJob job(doc);
-    job.separate({"Cyan", "Gold"});
+    job.separate({"Cyan", "Gold", "Magenta"});
     job.params.printerMarks = 0x3F;
     job.params.printerMarksStyle = style;
     job.run();
-    for (size_t plate = 0; plate < 2; ++plate) {
+    for (size_t plate = 0; plate < job.plates.size(); ++plate) {
       const Printout printout = ghostscript(job.plateTexts[plate]);
       ASSERT_TRUE(printout.ok) << printout.messages;
       const Picture& page = printout.pages.at(0);
       EXPECT_EQ(page.at(300, 300)[0], 255);
       EXPECT_EQ(page.at(127, 547)[0], 0);                               /* the first gray patch */
       EXPECT_EQ(page.at(81, 349)[0], plate == 0 ? 0 : 255);             /* the strip of Cyan */
+      EXPECT_EQ(page.at(347, 547)[0], plate == 2 ? 0 : 255);            /* the color patch of Magenta */
       EXPECT_LT(std::min(page.at(89, 75)[0], page.at(90, 75)[0]), 128); /* a corner mark */
     }
   }

@@ -7,6 +7,7 @@
 #include "raises.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
 #include "support/text/text.h"
@@ -78,6 +79,24 @@ TEST(Cabinets, FindPlacesByKeyPaths) {
   CabHolder list = numbers({{"0", 0}, {"2", 2}});
   BXCabPutInt(list.get(), nullptr, 3);
   EXPECT_EQ(BXCabGetInt(list.get(), "3", 0), 3);
+}
+
+/* A history of two steps, each inside the next, and one that is never cut. */
+TEST(Cabinets, LimitTheNestingThatIsThere) {
+  CabHolder latest = newCab();
+  auto wrap = [&] {
+    CabHolder next = newCab();
+    BXCabPutCab(next.get(), "previous", latest.get());
+    latest.release();
+    latest = std::move(next);
+  };
+  for (int step = 0; step < 1000; ++step) {
+    wrap();
+    BXCabRemove(latest.get(), "previous:previous");
+  }
+  for (int height = 2; height < limits::nesting; ++height) wrap();
+  EXPECT_RAISE(err::tooComplex, wrap());
+  EXPECT_TRUE(BXCabKnown(latest.get(), "previous:previous:previous"));
 }
 
 TEST(Cabinets, ConvertNumbersOnlyToWiderOnes) {

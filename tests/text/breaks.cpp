@@ -26,6 +26,8 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(T)-190(E)-190(A)-100(M)-190(S)] TJ", "TEAMS"},
                {"[(a)-240(b)-240(c)] TJ", "a b c"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
+               {"[(page)-200(1)-200(2)-200(3)] TJ", "page 1 2 3"},
+               {"[(ar)(e)-200(a)-200(b)(us)] TJ", "are a bus"},
                {"-3 Tc (ab cd) Tj", "abcd"},
                {"(x) Tj 3 Ts (2) Tj", "x2"},
                {"(a) Tj /U 10 Tf <0062> Tj", "a|b"},

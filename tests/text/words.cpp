@@ -119,6 +119,29 @@ TEST(Words, HostTextAndAClientsEncoding) {
   PDWordFinderDestroy(own);
 }
 
+TEST(Words, AClientsEncodingBeyondLatin1) {
+  const std::string toUnicode =
+      "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <31> <0061> <32> <2019> "
+      "<33> <03B1> <34> <2013> <35> <20AC> endbfchar endcmap";
+  const TestDoc doc(
+      onePage("/Q 10 Tf (12345) Tj", {.fonts = "/Q<</Type/Font/Subtype/Type1/BaseFont/Q/ToUnicode 10 0 R>>",
+                                      .objects = {{10, streamOf(toUnicode)}}}));
+  const char* names[256] = {nullptr, "a", "quotesingle", "alpha", "endash"};
+  const PDWordFinder finder = PDDocCreateWordFinder(doc, nullptr, names, nullptr, 0, 0, nullptr);
+  std::string text;
+  PDWordFinderEnumWords(
+      finder, 0,
+      [](PDWordFinder, PDWord word, int32_t, void* data) -> BXBool {
+        char bytes[9];
+        PDWordGetString(word, bytes, sizeof bytes);
+        static_cast<std::string*>(data)->append(bytes, PDWordGetLength(word));
+        return true;
+      },
+      &text);
+  EXPECT_EQ(text, "\x01\x02\x03\x04 ");
+  PDWordFinderDestroy(finder);
+}
+
 TEST(Words, GlyphNamesOfMathematicalFonts) {
   const std::string font =
       "/M<</Type/Font/Subtype/Type1/BaseFont/M/FirstChar 1/LastChar 4/Widths[500 500 500 500]"

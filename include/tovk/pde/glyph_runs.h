@@ -15,8 +15,8 @@ typedef struct PDEGlyphRun {
    * component fonts, bits 16 to 23 tell the component. */
   uint32_t code;
   const int16_t* characterIndices; /* into PDEGlyphText.characters */
-  int32_t numIndices;
-  float x, y; /* the origin in the space of the content, or (0, 0) to follow the previous glyph */
+  int32_t numIndices; /* 0 for a glyph that adds nothing to the text, such as the accent of a letter */
+  float x, y;         /* the origin in the space of the content, or (0, 0) to follow the previous glyph */
 } PDEGlyphRun;
 
 typedef struct PDEGlyphText {

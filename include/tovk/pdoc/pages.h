@@ -7,7 +7,7 @@
 /* ---- Groups and memberships, wherever pages use them ---- */
 
 /* Calls `procedure` once for each group that the page's resources and its annotations, as shown on a screen,
- * refer to. */
+ * refer to. What only soft masks refer to is left out. */
 TOVK_API void PDPageEnumOCGs(PDPage page, PDOCGEnumProc procedure, void* clientData);
 /* A new list of those groups, or NULL when there are none. */
 TOVK_API PDOCG* PDPageGetOCGs(PDPage page);

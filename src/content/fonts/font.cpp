@@ -139,6 +139,7 @@ void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor) {
 
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text) {
   if (!font.isMultiByte()) return text.size();
+  if (font.reader.isIdentity()) return (text.size() + 1) / 2;
   size_t count = 0;
   for (; !text.empty(); ++count) font.next(text);
   return count;
@@ -147,6 +148,7 @@ size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text) {
 size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t index) {
   require(index <= text.size());
   if (!font.isMultiByte()) return index;
+  if (font.reader.isIdentity() && 2 * index <= text.size()) return 2 * index;
   std::string_view rest = text;
   for (; index > 0; --index) {
     require(!rest.empty());

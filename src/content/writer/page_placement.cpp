@@ -50,8 +50,8 @@ ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, KelObj pageResources, int
   PDAnnotGetAppearanceMatrix(annot, appearance, 1, pageRotation, &m, nullptr);
   const ElementRef form = copyOfForm(doc, appearance, isNull(ownResources) ? pageResources : ownResources,
                                      PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
-  const KelObj layer = entryOf(annot, atoms::OC);
-  if (form && !isNull(layer)) KelDictPut(form->kelObj(), atoms::OC, PDEResourceValueForDoc(doc, layer));
+  /* As in drawing, the annotation's layer counts, and not one of the appearance itself. */
+  if (form) KelDictPut(form->kelObj(), atoms::OC, PDEResourceValueForDoc(doc, entryOf(annot, atoms::OC)));
   return form;
 }
 

@@ -1,5 +1,6 @@
 #include "editing/forms/form_merging.h"
 
+#include "document/text_strings.h"
 #include "editing/forms/arrivals.h"
 #include "editing/forms/calculation_order.h"
 #include "editing/forms/defaults.h"
@@ -7,6 +8,8 @@
 #include "editing/merge/insertion.h"
 #include "editing/merge/page_transfer.h"
 #include "support/notifications.h"
+#include "support/text/text.h"
+#include "support/text/unicode.h"
 #include "tovk/pd/annotations.h"
 
 namespace tovk {
@@ -76,17 +79,27 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
   removeWidgets(context.target, first, count, joiner.rejected());
 }
 
+/* Whether the target has a script of this name. The name may be in PDFDocEncoding in one document and in
+ * UTF-16 in the other. */
+bool hasScript(PDDoc target, KelObj name) {
+  const TextHolder text(textFromString(name));
+  int32_t length = 0;
+  const Owned<char> encoded(BXTextGetPDTextCopy(text.get(), &length));
+  const KelObj scripts = PDDocGetNameTree(target, atoms::JavaScript);
+  return nameTreeHas(scripts, String(stringBytes(name))) ||
+         nameTreeHas(scripts, {encoded.get(), static_cast<size_t>(length)}) ||
+         nameTreeHas(scripts, "\xFE\xFF" + writeUnicode(textUnits(text.get()), kBXTextUTF16BE));
+}
+
 /* Copies the document-level JavaScripts, except those whose name the target already uses. */
 void mergeDocumentScripts(PDMergeCtx& context) {
   if (context.source == context.target) return;
   for (const DictEntry& script : treeEntries(PDDocGetNameTree(context.source, atoms::JavaScript))) {
-    if (!isString(script.key)) continue;
-    const String name(stringBytes(script.key));
-    if (nameTreeHas(PDDocGetNameTree(context.target, atoms::JavaScript), name)) continue;
+    if (!isString(script.key) || hasScript(context.target, script.key)) continue;
     const KelObj copy = context.copy(script.value);
     if (!isNull(copy))
       PDNameTreePut(PDDocCreateNameTree(context.target, atoms::JavaScript),
-                    newString(context.target->kel, name), copy);
+                    newString(context.target->kel, String(stringBytes(script.key))), copy);
   }
 }
 

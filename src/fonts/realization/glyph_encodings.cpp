@@ -30,17 +30,30 @@ bool PDGlyphNameIsSpecialSymbol(std::string_view name) {
 
 bool isTrueType(const gv::Font& font) { return font.GetFontTechnology() == gv::technologyTrueType; }
 
-/* Returns the glyph names for codes that the font dictionary does not define; null if only the font
- * program has them. */
-const GlyphNameTable* impliedNames(PDFont font) {
-  if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
-  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : PDBase14ResourceRow(font->name());
-  return standard ? &glyphNamesOf(standard->encoding) : nullptr;
+bool isOtherTextFont(const gv::Font& realized) {
+  return !realized.WasEmbedded() && realized.UsesStandardEncoding();
 }
 
-gv::GlyphNames namesOfCodes(PDFont font) {
+/* Whether Differences change the encoding of the font program instead of one that the dictionary names. */
+bool buildsOnProgram(PDFont font) {
+  return font->encodingIndex >= kPDFirstCustomEncoding &&
+         PDFontAcquireEncodingRec(font).baseIndex == kPDBuiltInEncoding;
+}
+
+/* Returns the glyph names for codes that the font dictionary does not define; null if only the font
+ * program has them. With `hasUsualCodes` the program is taken to have those of WinAnsiEncoding. */
+const GlyphNameTable* impliedNames(PDFont font, bool hasUsualCodes) {
+  if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
+  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : PDBase14ResourceRow(font->name());
+  if (standard) return &glyphNamesOf(standard->encoding);
+  return hasUsualCodes && buildsOnProgram(font) && !namesPictorialFont(font->name())
+             ? &glyphNamesOf(NamedEncoding::winAnsi)
+             : nullptr;
+}
+
+gv::GlyphNames namesOfCodes(PDFont font, bool hasUsualCodes) {
   const PDFontEncodingRec& record = PDFontAcquireEncodingRec(font);
-  const GlyphNameTable* implied = impliedNames(font);
+  const GlyphNameTable* implied = impliedNames(font, hasUsualCodes);
   gv::GlyphNames names;
   for (int code = 0; code < 256; ++code) {
     const char* name = record.glyphName(static_cast<uint8_t>(code));
@@ -65,7 +78,7 @@ void replaceNumberedNames(PDFont font, gv::GlyphNames& names) {
 /* Returns the glyph names with which a Latin text font stands in for a missing font. A font that has no
  * encoding in the document most often has ASCII codes, so it gets WinAnsiEncoding. */
 gv::GlyphNames namesForSubstitute(PDFont font) {
-  gv::GlyphNames names = namesOfCodes(font);
+  gv::GlyphNames names = namesOfCodes(font, true);
   replaceNumberedNames(font, names);
   if (font->encodingIndex == kPDBuiltInEncoding)
     std::ranges::transform(glyphNamesOf(NamedEncoding::winAnsi), names.begin(),
@@ -111,7 +124,7 @@ void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::Gl
 
 /* Names each ZapfDingbats glyph by its Unicode character, as in "uni2701". */
 gv::EncodingRef piFontEncoding(PDFont font) {
-  gv::GlyphNames names = namesOfCodes(font);
+  gv::GlyphNames names = namesOfCodes(font, false);
   for (int code = 0; code < 256; ++code) {
     const uint8_t own = PDGlyphListLookup(NamedEncoding::zapfDingbats, names[code]).value_or(code);
     char name[8] = "space";
@@ -140,21 +153,23 @@ struct SymbolCharacterEncoding : gv::Encoding {
  * tells it from a real symbol font. */
 bool isTextFontCalledSymbolic(PDFont font, const gv::Font& program) {
   const BXAtom encoding = namedEncodingOf(font);
-  return (encoding == atoms::WinAnsiEncoding || encoding == atoms::MacRomanEncoding) &&
+  return (encoding == atoms::WinAnsiEncoding || encoding == atoms::MacRomanEncoding ||
+          buildsOnProgram(font)) &&
          GVFontHasCmap(program, sfnt::windows, sfnt::windowsUnicode) &&
          !GVFontHasCmap(program, sfnt::windows, sfnt::windowsSymbol);
 }
 
 /* Returns the mappings to try for each code, the best first. */
 Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
-  const gv::GlyphNames names = namesOfCodes(font);
+  const bool isText = isTextFontCalledSymbolic(font, realized);
+  const gv::GlyphNames names = namesOfCodes(font, isText || isOtherTextFont(realized));
   PDFontCheckSymbolGlyphs(font, realized, names);
   const bool standsInForSymbol = font->name() == "Symbol" && !realized.WasEmbedded();
   const gv::EncodingRef byName = GVEncodingNewFromGlyphNames(names, standsInForSymbol);
   /* A symbolic TrueType font ignores its Encoding entry. */
   const bool namesFirst =
       realized.WasEmbedded()
-          ? font->charSet != kPDUnknownCharSet || isTextFontCalledSymbolic(font, realized) ||
+          ? font->charSet != kPDUnknownCharSet || isText ||
                 (!(font->descriptorFlags & kPDFontSymbolic) && font->encodingIndex != kPDBuiltInEncoding)
           : font->subtype != atoms::TrueType || !realized.hasSymbolCodesOnly();
 
@@ -176,7 +191,7 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
 }
 
 Encodings type1Encodings(PDFont font, const gv::Font& realized) {
-  gv::GlyphNames names = namesOfCodes(font);
+  gv::GlyphNames names = namesOfCodes(font, isOtherTextFont(realized));
   if (realized.WasEmbedded())
     takeNamesOfProgram(font, realized, names);
   else
@@ -198,6 +213,12 @@ gv::EncodingRef cmapEncoding(PDFont font, const gv::Font& realized) {
 }
 
 }  // namespace
+
+bool namesPictorialFont(std::string_view name) {
+  constexpr std::string_view parts[] = {"dings", "Ding",  "Symbol",   "Sorts",
+                                        "Math",  "Extra", "Ornament", "Barcode"};
+  return std::ranges::any_of(parts, [&](std::string_view part) { return name.find(part) != name.npos; });
+}
 
 bool servesAsPiFont(PDFont font, const gv::Font& realized) {
   return font->name() == "ZapfDingbats" && !realized.WasEmbedded() && realized.glyphOfName("a1") == 0;

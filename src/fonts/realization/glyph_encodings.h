@@ -15,6 +15,9 @@ gv::EncodingRef PDFontBuildEncoding(PDFont font, const gv::Font& realized);
  * that uses the standard names. A font without an encoding gets WinAnsiEncoding. */
 gv::EncodingRef PDFontMakeGlyphNameEncoding(PDFont font);
 
+/* Whether a font's name suggests pictures, signs or bars, for which letters would be no substitute. */
+bool namesPictorialFont(std::string_view name);
+
 /* Whether `realized` substitutes for ZapfDingbats but lacks its glyph names ("a1"...), so that glyphs must
  * be looked up by Unicode character. */
 bool servesAsPiFont(PDFont font, const gv::Font& realized);

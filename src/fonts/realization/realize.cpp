@@ -110,22 +110,17 @@ String fauxFontName(const Search& search) {
   return PDFontNameEscape(search.useLocalFonts ? name : name + '$');
 }
 
-bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
+/* Whether `faux` has most of the glyphs that the font dictionary names. */
+bool hasMostNamedGlyphs(const gv::Font& faux, PDFont font) {
+  const PDFontEncodingRec& encoding = PDFontAcquireEncodingRec(font);
   int named = 0, found = 0;
   for (int code = 0; code < 256; ++code) {
-    const std::string name = encoding.GetNthName(static_cast<uint8_t>(code));
+    const std::string_view name = viewOf(encoding.glyphName(static_cast<uint8_t>(code)));
     if (name.empty() || name == ".notdef") continue;
     ++named;
     found += faux.glyphOfName(name) != 0;
   }
-  return 2 * found > named;
-}
-
-/* Whether a font's name suggests pictures, signs or bars, for which letters would be no substitute. */
-bool namesPictorialFont(std::string_view name) {
-  constexpr std::string_view parts[] = {"dings", "Ding",  "Symbol",   "Sorts",
-                                        "Math",  "Extra", "Ornament", "Barcode"};
-  return std::ranges::any_of(parts, [&](std::string_view part) { return name.find(part) != name.npos; });
+  return named == 0 || 2 * found > named;
 }
 
 /* Substitutes a faux font (see fauxFontName) for a Latin text font. Some producers wrongly flag text fonts
@@ -136,8 +131,7 @@ bool fauxFont(Search& search) {
   if (font->encodingIndex == kPDBuiltInEncoding && namesPictorialFont(font->name())) return false;
   const gv::EncodingRef encoding = PDFontMakeGlyphNameEncoding(font);
   const gv::FontRef faux = PDFontMakeFauxFont(font, encoding, fauxFontName(search));
-  if (!faux || (font->charSet != kPDStandardRomanCharSet && !hasMostNamedGlyphs(*faux, *encoding)))
-    return false;
+  if (!faux || (font->charSet != kPDStandardRomanCharSet && !hasMostNamedGlyphs(*faux, font))) return false;
   search.result.font = faux;
   search.result.flags |= kRealizedRenamed;
   return true;

@@ -36,8 +36,8 @@ class ICDataItem : public CachedRes {
   /* The open JPEG 2000 data, so that a later draw need not read it again; may be null. */
   JPXStream jpxStream;
   bool wasDrawn = false;
-  /* Set while the client is asked whether to cancel. If it draws the image again meanwhile, that drawing gets
-   * an entry of its own. */
+  /* Set while rows are decoded. If the client draws the image again meanwhile, since it is asked whether to
+   * cancel or its file waits for bytes, that drawing gets an entry of its own. */
   bool isBeingRead = false;
 };
 

@@ -14,7 +14,7 @@ class OneBander : public ImageDataProducer {
     if (reader && reader->ended()) band = {};
   }
 
-  qel::VirtualImageTile GetRows(int first) override {
+  CQELVirtualImageTile decodeRows(int first) override {
     const auto& [reader, band] = item->decoding;
     const bool canGoOn = reader && first >= (band.buffer ? band.bounds.y0 : reader->nextRow());
     if (!canGoOn) restart();
@@ -55,7 +55,7 @@ class FullImageInCache final : public OneBander {
  public:
   using OneBander::OneBander;
 
-  CQELVirtualImageTile GetRows(int first) override {
+  CQELVirtualImageTile decodeRows(int first) override {
     if (!item->keepsBands) restart();
     item->keepsBands = true;
     if (!OneBanderReadRows(first)) return {};
@@ -84,7 +84,7 @@ class JP2KTilesInCache final : public ImageDataProducer {
         origin_(decoder_.GetImageResolutionBoundingBox(level_)) {}
   ~JP2KTilesInCache() override { decoder_.JP2KImageReleaseCodecData(); }
 
-  CQELVirtualImageTile GetRows(int first) override {
+  CQELVirtualImageTile decodeRows(int first) override {
     int row = 0;
     while (row + 1 < decoder_.tilesHigh() && boxOf(0, row).y1 <= first) ++row;
     CQELVirtualImageTile band = newBand(geometry, boxOf(0, row).y0, boxOf(0, row).height());
@@ -177,11 +177,10 @@ std::unique_ptr<ImageDataProducer> MakePlainSource(const ImageSourceLayout& layo
 
 }  // namespace
 
-bool ImageDataProducer::isCanceled() {
-  if (!cancels) return false;
-  item->isBeingRead = true;
-  const auto end = onExit([&] { item->isBeingRead = false; });
-  return cancels();
+CQELVirtualImageTile ImageDataProducer::GetRows(int first) {
+  const bool before = std::exchange(item->isBeingRead, true);
+  const auto end = onExit([&] { item->isBeingRead = before; });
+  return decodeRows(first);
 }
 
 ImageDataProducer::~ImageDataProducer() {

@@ -11,7 +11,7 @@ class ImageDataProducer : public BXAlloc {
 
   /* Returns a band of whole rows that includes row `first`. If the data is too short, the band is empty or
    * partly zeros, and `isShort` becomes true. */
-  virtual CQELVirtualImageTile GetRows(int first) = 0;
+  CQELVirtualImageTile GetRows(int first);
 
   const ImageGeometry geometry; /* smaller than the image when the source lowers the resolution */
   bool isShort = false;
@@ -20,7 +20,9 @@ class ImageDataProducer : public BXAlloc {
  protected:
   ImageDataProducer(const ImageGeometry& geometry, Resource<ICDataItem> item)
       : geometry(geometry), item(std::move(item)) {}
-  bool isCanceled();
+  /* Does the work of GetRows. */
+  virtual CQELVirtualImageTile decodeRows(int first) = 0;
+  bool isCanceled() const { return cancels && cancels(); }
 
   const Resource<ICDataItem> item;
 };

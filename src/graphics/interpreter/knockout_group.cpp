@@ -20,24 +20,22 @@ void KnockoutGroup::end(IPMachine& machine) {
   machine.changeState().ForgetInstalledColor();
 }
 
+OpaqueGroup::OpaqueGroup(IPMachine& machine, const graphics::Rect& bounds)
+    : machine_(machine), state_(machine) {
+  machine.SendFillColor(false);
+  machine.changeState().ResetTransparency();
+  machine.port().StartTransparencyGroup(bounds, {}, false, false);
+}
+
 FillAndStrokeGroup::FillAndStrokeGroup(IPMachine& machine, const graphics::Rect& bounds) : machine_(machine) {
-  const IEGStateRec& state = machine.state();
-  if (state.stroke.alpha == state.fill.alpha) {
-    opaque_.emplace(machine);
-    machine.SendFillColor(false);
-    machine.changeState().ResetTransparency();
-    machine.port().StartTransparencyGroup(bounds, {}, false, false);
-  } else {
+  if (machine.state().stroke.alpha == machine.state().fill.alpha)
+    opaque_.emplace(machine, bounds);
+  else
     KnockoutGroup::begin(machine, bounds, true);
-  }
 }
 
 FillAndStrokeGroup::~FillAndStrokeGroup() {
-  if (opaque_) {
-    machine_.port().EndTransparencyGroup();
-  } else {
-    KnockoutGroup::end(machine_);
-  }
+  if (!opaque_) KnockoutGroup::end(machine_);
 }
 
 }  // namespace tovk

@@ -23,9 +23,20 @@ class KnockoutGroup : NotCopied {
   IPMachine& machine_;
 };
 
+/* A group whose marks are painted opaquely. The group has the alpha of fills, the blend mode and the soft
+ * mask instead. */
+class OpaqueGroup : NotCopied {
+ public:
+  OpaqueGroup(IPMachine& machine, const graphics::Rect& bounds);
+  ~OpaqueGroup() { machine_.port().EndTransparencyGroup(); }
+
+ private:
+  IPMachine& machine_;
+  const SavedState state_;
+};
+
 /* The group for the fill and the stroke of one path or glyph, so that the fill does not show through the
- * stroke. If both have the same alpha, they are painted opaquely, and the group has their alpha, blend mode
- * and soft mask. Otherwise it is a knockout group, which is much slower. */
+ * stroke. Unless both have the same alpha, it is a knockout group, which is much slower. */
 class FillAndStrokeGroup : NotCopied {
  public:
   FillAndStrokeGroup(IPMachine& machine, const graphics::Rect& bounds);
@@ -33,7 +44,7 @@ class FillAndStrokeGroup : NotCopied {
 
  private:
   IPMachine& machine_;
-  std::optional<SavedState> opaque_; /* set unless it is a knockout group */
+  std::optional<OpaqueGroup> opaque_; /* set unless it is a knockout group */
 };
 
 }  // namespace tovk

@@ -151,10 +151,11 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
 /* Opens the page's transparency group if the settings ask for it, and returns whether it did. On a raster
  * port the caller has opened that group already. */
 bool IPMachine::BeginPageGroup() {
-  if (!draws_ || isStream(topContext_.owner)) return false;
+  if (!draws_) return false;
   const IPParser& page = *topContext_.parser;
   topContext_.inKnockoutGroup = IPParserGroupIsKnockout(page);
-  if (!settings.pageGroupOn) return false;
+  /* Whoever draws a stream, such as the group of a soft mask, has opened its group. */
+  if (isStream(topContext_.owner) || !settings.pageGroupOn) return false;
   port().StartTransparencyGroup(drawingContext.contentBox & state().clipBounds, topContext_.blendSpace,
                                 IPParserGroupIsIsolated(page), topContext_.inKnockoutGroup);
   return true;

@@ -41,6 +41,8 @@ class TransparencyDetector : public Detector {
         !(isNull(mask) || isName(mask, atoms::None)) ||
         (!isNull(mode) && EffectiveBlendMode(mode) != graphics::BlendMode::normal))
       stopped = true;
+    else
+      Detector::EnumExtGState(state);
   }
 
   void EnumImage(KelObj image) override {

@@ -34,12 +34,6 @@ class FontEnumerator : public KelResourceEnumerator {
     if (!stopped) KelResourceEnumerator::EnumFont(name, dictionary);
   }
 
-  void EnumExtGState(KelObj state) override {
-    const KelObj fontAndSize = entryOf(state, atoms::Font);
-    if (lengthOf(fontAndSize) > 0) EnumFont(kelNullObj, KelArrayGet(fontAndSize, 0));
-    if (!stopped) KelResourceEnumerator::EnumExtGState(state);
-  }
-
  private:
   void report(PDFont font) {
     PDFontFlags flags = {};

@@ -200,6 +200,8 @@ void KelResourceEnumerator::EnumExtGState(KelObj state) {
       EnumHalftone(halftone);
     if (const KelObj mask = dictOf(state, atoms::SMask); !stopped && !isNull(mask))
       EnumForm(KelDictGet(mask, atoms::G));
+    const KelObj fontAndSize = KelDictGet(state, atoms::Font);
+    if (!stopped && lengthOf(fontAndSize) > 0) EnumFont(kelNullObj, KelArrayGet(fontAndSize, 0));
   });
 }
 

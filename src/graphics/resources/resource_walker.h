@@ -30,7 +30,8 @@ class KelResourceEnumerator : public BXAlloc {
   /* The categories that are walked, in order. */
   virtual std::span<const BXAtom> GetCategories() const;
 
-  /* `name` is the null object for a space that is part of another object, such as an image. */
+  /* For a color space or font, `name` is the null object when it is part of another object, such as an image
+   * or an ExtGState. */
   virtual void EnumColorSpace(KelObj name, KelObj space);
   virtual void EnumExtGState(KelObj state);
   virtual void EnumFont(KelObj name, KelObj font);

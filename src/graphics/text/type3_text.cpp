@@ -36,10 +36,11 @@ graphics::Matrix TextPainter::type3GlyphMatrix(const Type3Procedures& procedures
          graphics::Matrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y};
 }
 
-/* Within a text object that is a knockout group, each glyph gets a group of its own: glyphs knock each other
- * out, but the marks of one glyph do not. */
+/* With transparency each glyph gets a group, since it counts as one object: its marks do not show through
+ * each other, and strokes have the alpha of fills too. */
 void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
-  const bool groupsGlyphs = machine_.execContext().textGroupOpen;
+  const IEGStateRec& outside = machine_.state();
+  const bool needsGroups = machine_.draws() && (IPStateIsTransparent(outside) || outside.softMask);
   NestedContent nested(machine_, ContentKind::glyph, text_.font->fontDict);
   for (const PlacedCode& code : codes) {
     const ParserRef& procedure = procedures.procedureOf(static_cast<uint8_t>(code.shown.code));
@@ -52,12 +53,12 @@ void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
       state.text = {};
       nested.run(procedure);
     };
-    std::optional<KnockoutGroup> group;
-    if (groupsGlyphs) {
+    std::optional<OpaqueGroup> group;
+    if (needsGroups) {
       const graphics::Rect marks = outset(machine_.MeasureSilently(run), machine_.visibleLineWidth(0));
       if (holdsNothing(marks) || machine_.IPRectOutsideVisible(marks)) continue;
       machine_.chargeForArea(marks, cost::ofSlowPaint);
-      group.emplace(machine_, marks, false);
+      group.emplace(machine_, marks);
     }
     run();
   }

@@ -74,7 +74,7 @@ struct NewData {
   uint64_t length; /* in bytes; toTheEnd for the rest of `source` */
 };
 
-std::unique_ptr<KelStreamRec> keepSource(const NewData& data) {
+std::unique_ptr<KelStreamRec> keepSource(KelDoc doc, const NewData& data) {
   auto record = std::make_unique<KelStreamRec>();
   record->position = data.start < 0 ? data.source->Tell() : static_cast<uint64_t>(data.start);
   uint64_t end = data.source->Length();
@@ -83,7 +83,11 @@ std::unique_ptr<KelStreamRec> keepSource(const NewData& data) {
   record->source.start = record->position;
   record->source.length = std::min(data.length, left);
   record->encodeOnOutput = data.encode;
-  record->encodeParams = data.encodeParams;
+  /* A copy, since the client may destroy its parameters before the data is encoded. */
+  if (const KelObj params = data.encodeParams; data.encode && KelObjHasEntry(params))
+    record->encodeParams = KelObjCopy(params, doc, KelObjGetDoc(params) != doc);
+  else
+    record->encodeParams = params;
   record->byReference = true;
   return record;
 }
@@ -127,7 +131,7 @@ std::unique_ptr<KelStreamRec> copyToTemp(KelDoc doc, KelObj dict, const NewData&
 
 std::unique_ptr<KelStreamRec> takeData(KelDoc doc, KelObj dict, const NewData& data, bool byReference) {
   bool keep = byReference && data.source->CanSeek();
-  auto record = keep ? keepSource(data) : copyToTemp(doc, dict, data);
+  auto record = keep ? keepSource(doc, data) : copyToTemp(doc, dict, data);
   KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, static_cast<int64_t>(record->source.length)));
   doc->addedBytes += record->source.length;
   record->dictionary = dict;

@@ -133,11 +133,12 @@ class CKelObjTreeCopier {
     fillDict(container.copy, entries);
   }
 
-  /* Copies the data as stored: decrypted, not decoded. */
+  /* Copies the data as stored: decrypted, not decoded. A client's stream that is read on demand may be closed
+   * together with its document, so another document needs data of its own. */
   void fillStream(const Stream& stream) {
     IOStm data = KelStreamGetDataStm(stream.source, KelStmModeDecryptedOwnData);
-    KelStreamSetDataInternal(stream.copy, data, -1, false, stream.dictionary, kelNullObj, -1,
-                             KelStreamIsByReference(stream.source));
+    const bool byReference = KelStreamIsByReference(stream.source) && KelObjGetDoc(stream.source) == target_;
+    KelStreamSetDataInternal(stream.copy, data, -1, false, stream.dictionary, kelNullObj, -1, byReference);
   }
 
   HashMap<uint64_t, KelObj> copies_; /* KelObjIdentity of a source object -> its copy */

@@ -125,9 +125,10 @@ std::vector<FontFile> fontsOf(FcConfig* config, const std::vector<std::string>& 
   return found;
 }
 
-/* Fontconfig takes what it cannot open for missing, and would find no fonts while too many files are open. */
+/* Fontconfig takes what it cannot open for missing, and would find no fonts while too many files are open. So
+ * this makes sure of as many descriptors as a search of nested folders holds at a time. */
 void requireDescriptors() {
-  std::array<os::Descriptor, 8> files;
+  std::array<os::Descriptor, 4> files;
   for (os::Descriptor& file : files) {
     file = os::Descriptor(::open("/", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!file) raiseShortage(errno);

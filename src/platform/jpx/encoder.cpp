@@ -87,14 +87,15 @@ int levelsOf(const EncoderOptions& options, int tileWidth, int tileHeight) {
  * for each resolution level, on the codec's scale, where all samples have 16 bits. The codec could also look
  * for a signal-to-noise ratio itself, but then the colors of flat tiles are far off. */
 std::vector<int> planesOf(const EncoderOptions& options, int levels) {
-  constexpr double planesPerPercent = 0.065;
+  constexpr double planesPerPercent = 0.064;
   const int bits = options.bits;
   const double dropped = bits - 8 + (100 - std::clamp(options.quality, 1, 100)) * planesPerPercent;
+  /* The order in which the subbands lose their next plane, so that files are small for their quality. */
+  constexpr double finest[] = {0.2, 0.2, 0.9}, coarser[] = {0.6, 0.6, 0.6};
   std::vector<int> planes;
   for (int level = 0; level < levels; ++level)
-    for (const double earlier : {0.5, 0.5, 0.75}) { /* the finest subbands lose their planes first */
-      const bool finest = level > 0 && level == levels - 1;
-      const int kept = std::max(bits - static_cast<int>(finest ? dropped + earlier : dropped), 1);
+    for (const double earlier : level > 0 && level == levels - 1 ? finest : coarser) {
+      const int kept = std::max(bits - static_cast<int>(dropped + earlier), 1);
       planes.push_back((kept * 16 + bits - 1) / bits);
     }
   return planes;

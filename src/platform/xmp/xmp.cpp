@@ -23,6 +23,16 @@ constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
 
 constexpr std::string_view resourceRef = "http://ns.adobe.com/xap/1.0/sType/ResourceRef#";
 
+/* Schemas that describe one file, not its content: its identity, and the standards that it conforms to. */
+constexpr std::string_view schemasOfOneFile[] = {
+    xmp::mediaManagement,
+    "http://www.aiim.org/pdfa/ns/id/",
+    "http://www.aiim.org/pdfe/ns/id/",
+    "http://www.aiim.org/pdfua/ns/id/",
+    "http://www.npes.org/pdfvt/ns/id/",
+    "http://www.npes.org/pdfx/ns/id/",
+};
+
 struct Alias {
   std::string_view from, name; /* the alias's schema and name */
   std::string_view schema, actual;
@@ -445,6 +455,9 @@ Vector<String> TXMPMeta::GetNames(std::string_view schema) const {
 }
 
 void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta& source) {
+  prefixes_ = source.prefixes_;
+  for (const XMPNode& property : source.properties_)
+    if (std::ranges::find(schemasOfOneFile, property.schema) == std::end(schemasOfOneFile)) Add(property);
   SetProperty(xmp::dublinCore, "format", format);
   XMPNode from = {String(xmp::mediaManagement), "DerivedFrom", {}, XMPKind::structure, false, {}, {}};
   for (const char* name : {"InstanceID", "DocumentID"}) {
@@ -452,11 +465,7 @@ void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta
       from.children.push_back({String(resourceRef), name[0] == 'I' ? "instanceID" : "documentID", *id});
     }
   }
-  if (from.children.empty()) {
-    DeleteProperty(from.schema, from.name);
-  } else {
-    Put(std::move(from));
-  }
+  if (!from.children.empty()) Put(std::move(from));
 }
 
 String TXMPMeta::Serialize(XMPForm form, int32_t padding) const {

@@ -91,7 +91,9 @@ class TXMPMeta {
   /* The names of a schema's properties, including aliases whose target is set. */
   Vector<String> GetNames(std::string_view schema) const;
 
-  /* Sets dc:format, and records the IDs of `source` in xmpMM:DerivedFrom. */
+  /* For a new object that is to describe a file made from the one that `source` describes. Copies the
+   * properties that also hold for the new file, sets dc:format, and records the IDs of `source` in
+   * xmpMM:DerivedFrom. */
   void InitializeDerivedDocument(std::string_view format, const TXMPMeta& source);
 
   /* `padding` is in bytes, and only for XMPForm::packet. */

@@ -185,13 +185,13 @@ void drawTintStrips(Port& port, const Rect& box, std::span<const PrintPlateRec> 
 
   const graphics::ColorSpaceRef process = QELNewBaseColorSpace(Space::cmyk, 0);
   if (plates.empty()) drawTopStrips(process);
+  /* The top strips of all plates lie in one place, so none may knock out another. */
+  if (!plates.empty()) port.SetOverPrint(true);
   for (const PrintPlateRec& plate : plates) {
     const int index = processIndexOf(plate.colorant);
-    drawTopStrips(index >= 0 ? process : markInk(atoms::All));
-    if (index < 0) continue;
-    port.SetOverPrint(true);
-    drawStrip(port, {sideStrips[index], {0, patchStep}, markInk(plate.colorant), 1, grayPatches()});
-    port.SetOverPrint(false);
+    drawTopStrips(index >= 0 ? process : markInk(plate.colorant));
+    if (index >= 0)
+      drawStrip(port, {sideStrips[index], {0, patchStep}, markInk(plate.colorant), 1, grayPatches()});
   }
 }
 

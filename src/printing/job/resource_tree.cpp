@@ -67,11 +67,7 @@ void CPDResTree::EnumColorSpace(KelObj name, KelObj space) {
 }
 
 void CPDResTree::EnumExtGState(KelObj state) {
-  add(state, ResKind::extGState, [&] {
-    ResourceEnumerator::EnumExtGState(state);
-    const KelObj font = entryOf(state, atoms::Font);
-    if (lengthOf(font) > 0) EnumFont(kelNullObj, KelArrayGet(font, 0));
-  });
+  add(state, ResKind::extGState, [&] { ResourceEnumerator::EnumExtGState(state); });
 }
 
 void CPDResTree::EnumFont(KelObj name, KelObj font) {

@@ -121,11 +121,23 @@ String freeName(const BXCabRec& cabinet) {
   }
 }
 
+/* Makes `height` exact again. Not done at each removal, which would have to look at all other entries. */
+void measureHeight(BXCab cabinet) {
+  cabinet->height = 1;
+  for (const auto& [key, value] : cabinet->entries) {
+    const CabHolder* inner = std::get_if<kBXCabCabinet>(&value);
+    if (!inner) continue;
+    measureHeight(inner->get());
+    cabinet->height = std::max(cabinet->height, (*inner)->height + 1);
+  }
+}
+
 /* Raises when cabinets would nest too deep, or one would contain itself. */
 void checkNesting(BXCab cabinet, std::string_view path, BXCab inner) {
-  auto levels = std::count(path.begin(), path.end(), ':') + (inner ? inner->height : 0);
+  auto levels = std::count(path.begin(), path.end(), ':');
   for (BXCab outer = cabinet; outer; outer = outer->parent, ++levels) require(outer != inner);
-  require(levels <= limits::nesting, err::tooComplex);
+  if (inner && levels + inner->height > limits::nesting) measureHeight(inner);
+  require(levels + (inner ? inner->height : 0) <= limits::nesting, err::tooComplex);
 }
 
 void adopt(BXCab parent, BXCab inner) {

@@ -35,6 +35,7 @@ class FileReadIOStm final : public BufferIOStm {
   }
   BXFile GetFile() override { return held_.file; }
   void SeekTo(uint64_t target) override {
+    require(!isPulling_, err::fileBlocked);
     if (!SeekInBuffer(target)) Restart(target);
   }
   void Share(File file) { held_.shared = std::move(file); }
@@ -47,6 +48,8 @@ class FileReadIOStm final : public BufferIOStm {
     if (place >= end_) end_ = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
     if (place < offset || place >= end_) return 0;
     BXFileSetPos64(held_.file, static_cast<int64_t>(place));
+    isPulling_ = true;
+    const auto end = onExit([&] { isPulling_ = false; });
     return static_cast<size_t>(
         BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
   }
@@ -55,6 +58,8 @@ class FileReadIOStm final : public BufferIOStm {
   uint64_t start_;
   uint64_t length_;
   uint64_t end_ = 0; /* the file's length at the last query */
+  /* While a read waits for bytes, the client may call the library, which must not move this stream then. */
+  bool isPulling_ = false;
 };
 
 class FileWriteIOStm final : public BufferOutIOStm {

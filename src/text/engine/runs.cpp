@@ -99,6 +99,21 @@ bool isLetterSpacing(const RunChain& chain, size_t letter) {
   return false;
 }
 
+/* Whether the row of single letters around `letter` goes on, no further away than `distance`, with a longer
+ * string or a letter that overlaps its neighbor. */
+bool isRowInText(const RunChain& chain, size_t letter, float distance) {
+  constexpr size_t farthest = 30; /* letters */
+  size_t first = letter, last = letter + 1;
+  while (first > 0 && letter - first < farthest && gapAfter(chain, first - 1) >= 0) --first;
+  while (last - letter < farthest && gapAfter(chain, last) >= 0) ++last;
+  const auto goesOn = [&](size_t n) {
+    const PDTextRun &run = chain.runs[n], &next = chain.runs[n + 1];
+    return run.hasBox && next.hasBox && !onDifferentLines(run, next) &&
+           std::abs(next.start - run.end) <= distance;
+  };
+  return (first > 0 && goesOn(first - 1)) || (last + 1 < chain.runs.size() && goesOn(last));
+}
+
 /* The same where the line shows no spaces, as a heading of one word. There, single letters can also be words
  * or parts of a formula, so all gaps around must be alike, and narrower than a space. */
 bool isLetterSpacingOfWord(const RunChain& chain, size_t letter) {
@@ -108,7 +123,8 @@ bool isLetterSpacingOfWord(const RunChain& chain, size_t letter) {
   const float before = letter > 0 ? gapAfter(chain, letter - 1) : -1;
   const auto isAlike = [&](float other) { return other < 0 || other >= gap / 5; }; /* some are kerned */
   return gap > 0 && gap < widest * sizeOf(run) && run.fontInfo == chain.runs[letter + 1].fontInfo &&
-         std::max(before, after) > 0 && isAlike(before) && isAlike(after);
+         std::max(before, after) > 0 && isAlike(before) && isAlike(after) &&
+         !isRowInText(chain, letter, 1.5f * gap);
 }
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {

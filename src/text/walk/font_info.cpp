@@ -11,6 +11,7 @@
 #include "fonts/records/problems.h"
 #include "objects/type_tests.h"
 #include "support/big_endian.h"
+#include "support/text/glyph_names.h"
 #include "support/text/unicode.h"
 #include "text/finder/finder.h"
 
@@ -194,9 +195,27 @@ std::optional<uint8_t> PDWordFontInfo::PDWordFontInfoOutputCode(const PDTextRunC
     const auto code = static_cast<uint8_t>(character.sourceCode);
     if (const auto found = lookUp(outputCodes_, code, [&] { return names_->nameOf(code); })) return found;
   }
-  if (character.code > 0xFF) return std::nullopt;
+  if (character.code > 0xFF) return clientCodeOf(character.code);
   const auto code = static_cast<uint8_t>(character.code);
   return lookUp(unicodeOutputCodes_, code, [&] { return glyphNamesOf(NamedEncoding::latin1)[code]; });
+}
+
+/* Returns the code of a character beyond Latin-1, such as a dash or a quotation mark, in a client's encoding.
+ */
+std::optional<uint8_t> PDWordFontInfo::clientCodeOf(char32_t character) {
+  if (finder_.outputMode != OutputMode::clientEncoding) return std::nullopt;
+  if (clientCodes_.empty()) {
+    for (const char* const* names : {finder_.outputEncoding, glyphNamesOf(NamedEncoding::pdfDoc).data()}) {
+      for (int code = 0; code < 256; ++code) {
+        const char32_t named = names[code] ? unicodeOfGlyphName(names[code]) : 0;
+        if (named > 0xFF)
+          clientCodes_.try_emplace(
+              named, PDWordGlyphNameToCode(names[code], finder_.outputEncoding, static_cast<uint8_t>(code)));
+      }
+    }
+  }
+  const auto found = clientCodes_.find(character);
+  return found == clientCodes_.end() ? std::nullopt : found->second;
 }
 
 PDWordFontInfo& FontInfoCache::PDWordFontInfoGet(const PDWordFinderRec& finder, PDFont font) {

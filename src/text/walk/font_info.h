@@ -73,6 +73,7 @@ class PDWordFontInfo : public BXAlloc {
   String16 textByCollection(const ShownCode& shown);
   String16 textByName(uint8_t code);
   void classifyByName(uint8_t code);
+  std::optional<uint8_t> clientCodeOf(char32_t character);
 
   const PDWordFinderRec& finder_;
   const PDFont font_;
@@ -88,6 +89,8 @@ class PDWordFontInfo : public BXAlloc {
   Vector<Character> others_;
 
   OutputCodes outputCodes_, unicodeOutputCodes_;
+  /* The codes in a client's encoding of characters beyond Latin-1. Filled on first use. */
+  HashMap<char32_t, std::optional<uint8_t>> clientCodes_;
   std::bitset<256> spaceCodes_, punctuation_;
 };
 

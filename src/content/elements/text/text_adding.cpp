@@ -161,12 +161,37 @@ size_t addGlyphRun(Pen& pen, const CheckedGlyphs& glyphs, size_t first, size_t e
   return glyph;
 }
 
+/* Returns the clusters that are written with ActualText. A glyph without characters, such as an accent that a
+ * font has apart from its letter, would show up in the text as what the font has for it. An ActualText of its
+ * own could only be empty, which some programs take for a gap between words, so it shares that of its
+ * neighbor: the glyph before it, or the next one at the start. */
+Vector<PDEGlyphCluster> replacedClusters(const CheckedGlyphs& glyphs) {
+  Vector<PDEGlyphCluster> clusters;
+  for (PDEGlyphCluster cluster : PDEFontMapGlyphRuns(glyphs)) {
+    const bool isFirst = cluster.firstGlyph == 0;
+    const int32_t neighbor = isFirst ? cluster.numGlyphs : cluster.firstGlyph - 1;
+    if (cluster.numCharacters == 0 && !clusters.empty() &&
+        clusters.back().firstGlyph + clusters.back().numGlyphs == cluster.firstGlyph) {
+      clusters.back().numGlyphs += cluster.numGlyphs;
+      continue;
+    }
+    if (cluster.numCharacters == 0 && neighbor < std::ssize(glyphs.records)) {
+      cluster.numCharacters = glyphs.records[static_cast<size_t>(neighbor)].numIndices;
+      cluster.firstCharacter -= isFirst ? 0 : cluster.numCharacters;
+      cluster.firstGlyph -= !isFirst;
+      ++cluster.numGlyphs;
+    }
+    clusters.push_back(cluster);
+  }
+  return clusters;
+}
+
 void addGlyphs(Pen& pen, const CheckedGlyphs& glyphs) {
   size_t next = 0;
   const auto addUpTo = [&](size_t end) {
     while (next < end) next = addGlyphRun(pen, glyphs, next, end, {});
   };
-  for (const PDEGlyphCluster& cluster : PDEFontMapGlyphRuns(glyphs)) {
+  for (const PDEGlyphCluster& cluster : replacedClusters(glyphs)) {
     addUpTo(static_cast<size_t>(cluster.firstGlyph));
     const size_t end = next + static_cast<size_t>(cluster.numGlyphs);
     next = addGlyphRun(pen, glyphs, next, end,

@@ -23,7 +23,7 @@ constexpr const char* togetherCompletes = "+*";
 
 constexpr Band byBand[] = {
     {0, 0, 0, 0, {togetherCompletes, together, together}},
-    {1, 5, 0, 0, {"0*", "120*", "12*03*"}},
+    {1, 5, 0, 0, {"0*", "12*0*", "12*03*"}},
     {6, 63, 0, 0, {"0*", "120*", "1203*"}, {1, 1, 2}},
 };
 constexpr Band byOneBit[] = {
