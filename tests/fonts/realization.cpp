@@ -258,6 +258,17 @@ TEST(Realization, EachStepOfTheSearch) {
   EXPECT_STREQ(name, "NimbusSans-Regular");
 }
 
+TEST(Realization, ASubstitutesLetterHasTheWidthOfTheCodeThatNamesIt) {
+  for (int flags : {4, 32}) {
+    const FontDoc doc(
+        "/Subtype/Type1/BaseFont/Gone/FirstChar 65/LastChar 66/Widths[300 "
+        "900]/Encoding<</Differences[66/A]>>" +
+        descriptor(flags));
+    EXPECT_EQ(characterShown(doc, "B"), U'A');
+    EXPECT_NEAR(doc.realized().font->width(doc.glyph("B")), 0.9, 1e-3);
+  }
+}
+
 TEST(Realization, IdentityFontsWithoutAProgram) {
   const FontDoc installed(type0("/Identity-H", "Identity", "", "DejaVuSans"));
   EXPECT_EQ(installed.glyph("\0\x24"sv), 0x24u);
