@@ -5,7 +5,6 @@
 
 #include "document/catalog.h"
 #include "document/document.h"
-#include "document/until_change.h"
 #include "objects/array.h"
 #include "objects/entries.h"
 #include "objects/error_codes.h"
@@ -416,45 +415,14 @@ bool isOrderly(const Path& path, const Key& kind) {
   return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
 }
 
-/* Null if the document was opened without its pages. */
-PDDoc docOf(KelObj tree) {
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocFromKelDoc(KelObjGetDoc(tree)); });
-  return doc;
-}
-
-/* The trees in which a search by Limits finds every key. Removing keys leaves them so. */
-struct OrderedTrees {
-  HashSet<uint64_t> roots;
-};
-using KnownOrder = UntilChange<OrderedTrees>;
-
-bool isOrdered(KelObj root, const Key& kind) {
-  const PDDoc doc = docOf(root);
-  if (doc && KnownOrder::of(doc).roots.contains(KelObjIdentity(root))) return true;
-  const bool result = walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
-    for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
-    return isInOrder(node, kind) && (sameBits(node, root) || keepsLimits(node, kind));
-  });
-  if (doc && result) KnownOrder::of(doc).roots.insert(KelObjIdentity(root));
-  return result;
-}
-
-/* Whether the tree has the key, even where `find` trusts Limits that are wrong. */
-bool isListed(KelObj root, const Key& key) {
-  return find(root, key).pair >= 0 ||
-         (!isOrdered(root, key) && search(root, key, Where::everywhere).pair >= 0);
-}
-
 void PDTreeRemove(KelObj root, const Key& key) {
-  const PDDoc doc = docOf(root);
-  const bool isKnown = doc && KnownOrder::of(doc).roots.contains(KelObjIdentity(root));
+  require(isDict(root));
   Found found = find(root, key);
-  if (found.pair < 0 || !isOrderly(found.path, key)) {
+  if (found.pair < 0) return;
+  if (!isOrderly(found.path, key)) {
     rebuild(root, key);
     found = find(root, key);
   }
-  if (found.pair < 0) return; /* a listener has removed the key */
   const Path& path = found.path;
   const KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
@@ -465,7 +433,6 @@ void PDTreeRemove(KelObj root, const Key& key) {
     else
       writeLimits(path[level].node, key);
   }
-  if (isKnown) KnownOrder::keep(doc);
 }
 
 void appendOwn(KelObj array, KelObj element) {
@@ -574,7 +541,7 @@ void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
 void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
   edge([&] {
     require(isDict(tree) && (key || length <= 0));
-    if (!isListed(tree, Key(key, length))) return;
+    if (!PDTreeLookup(tree, Key(key, length), nullptr)) return;
     withKeyObject(tree, key, length, [&](KelObj name) {
       BXNotifyNameTreeRemove(tree, name);
       PDTreeRemove(tree, Key(key, length));
@@ -647,7 +614,7 @@ void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
 void PDNumTreeRemove(PDNumTree tree, int32_t key) {
   edge([&] {
     require(isDict(tree));
-    if (!isListed(tree, Key(key))) return;
+    if (!PDTreeLookup(tree, Key(key), nullptr)) return;
     PDTreeRemove(tree, Key(key));
     BXNotifyNumTreeNumRemoved(tree, key);
   });
