@@ -140,8 +140,8 @@ enum {
 /* How the code of a glyph became text. */
 enum {
   kPDCharMapped = 0,
-  /* Only with the `encoding` of PDDocCreateWordFinder: replacement text, and text without a font, is stored
-   * as its Unicode value, or as a space where that does not fit into a byte. */
+  /* Only with the `encoding` of PDDocCreateWordFinder: text without a font, such as an ActualText that stands
+   * for a picture, is stored as its Unicode value, or as a space where that does not fit into a byte. */
   kPDCharRawCode = 1,
   /* The output encoding lacks the character, and has a space in its place. In host text the character most
    * like it, or a full stop, counts as mapped. */

@@ -162,7 +162,9 @@ Path searchPath(KelObj root, const Key& key);
 /* Some files sort their names as a dictionary does. Limits then lead astray. */
 Found find(KelObj root, const Key& key) {
   Found found = search(root, key, Where::byLimits);
-  if (found.pair < 0 && searchPath(root, key).empty()) found = search(root, key, Where::everywhere);
+  const bool usesLimits = lengthOf(arrayOf(root, atoms::Kids)) > 0;
+  if (found.pair < 0 && usesLimits && searchPath(root, key).empty())
+    found = search(root, key, Where::everywhere);
   return found;
 }
 
@@ -413,18 +415,14 @@ bool isOrderly(const Path& path, const Key& kind) {
   return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
 }
 
-/* Whether the tree has the key, even where `find` trusts Limits that are wrong. */
-bool isListed(KelObj root, const Key& key) {
-  return find(root, key).pair >= 0 || search(root, key, Where::everywhere).pair >= 0;
-}
-
 void PDTreeRemove(KelObj root, const Key& key) {
+  require(isDict(root));
   Found found = find(root, key);
-  if (found.pair < 0 || !isOrderly(found.path, key)) {
+  if (found.pair < 0) return;
+  if (!isOrderly(found.path, key)) {
     rebuild(root, key);
     found = find(root, key);
   }
-  if (found.pair < 0) return; /* a listener has removed the key */
   const Path& path = found.path;
   const KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
@@ -543,7 +541,7 @@ void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
 void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
   edge([&] {
     require(isDict(tree) && (key || length <= 0));
-    if (!isListed(tree, Key(key, length))) return;
+    if (!PDTreeLookup(tree, Key(key, length), nullptr)) return;
     withKeyObject(tree, key, length, [&](KelObj name) {
       BXNotifyNameTreeRemove(tree, name);
       PDTreeRemove(tree, Key(key, length));
@@ -616,7 +614,7 @@ void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
 void PDNumTreeRemove(PDNumTree tree, int32_t key) {
   edge([&] {
     require(isDict(tree));
-    if (!isListed(tree, Key(key))) return;
+    if (!PDTreeLookup(tree, Key(key), nullptr)) return;
     PDTreeRemove(tree, Key(key));
     BXNotifyNumTreeNumRemoved(tree, key);
   });

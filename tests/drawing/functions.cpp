@@ -52,6 +52,13 @@ TEST(Functions, TakeManyInputs) {
   in[1] = 0.5f;
   in[2] = in[3] = in[4] = in[5] = 0;
   EXPECT_NEAR(apply(sum, in)[0], 30, 0.01);
+
+  for (int i = 1; i < 64; ++i) bytes[i] = 240; /* each ink alone is as dark as all together */
+  parts.samples = samples(bytes, 8);
+  in[0] = in[5] = 0.5f;
+  in[1] = 0;
+  const FunctionRef any = SampledFunction::make(std::vector<Interval>(30), {{0, 255}}, parts);
+  EXPECT_NEAR(apply(any, in)[0], 180, 0.01);
 }
 
 TEST(Functions, StitchAndGrow) {

@@ -235,7 +235,9 @@ TEST(Realization, EachStepOfTheSearch) {
       {type1 + "/BaseFont/Gone/Encoding<</Differences[65/G41]>>", "NimbusSans-Regular",
        kPDFontRealized | kPDFontSubstituted},
       {type1 + "/BaseFont/Gone-Dingbats" + descriptor(4), "NimbusSans-Regular",
-       kPDFontRealized | kPDFontSubstitutionFailed, U'•'}};
+       kPDFontRealized | kPDFontSubstitutionFailed, U'•'},
+      {type1 + "/BaseFont/Gone-Dingbats" + descriptor(4) + "/Encoding<</Differences[0/.notdef]>>",
+       "NimbusSans-Regular", kPDFontRealized | kPDFontSubstitutionFailed, U'•'}};
   for (const auto& test : cases) {
     const FontDoc doc(test.entries);
     EXPECT_EQ(doc.realized().font->faceName(), test.face) << test.entries;
@@ -254,6 +256,17 @@ TEST(Realization, EachStepOfTheSearch) {
   EXPECT_EQ(PDFontGetActualFontInfo(faux.font(), name, sizeof name, &kind),
             kStatusSubstitute | kStatusHasEncoding);
   EXPECT_STREQ(name, "NimbusSans-Regular");
+}
+
+TEST(Realization, ASubstitutesLetterHasTheWidthOfTheCodeThatNamesIt) {
+  for (int flags : {4, 32}) {
+    const FontDoc doc(
+        "/Subtype/Type1/BaseFont/Gone/FirstChar 65/LastChar 66/Widths[300 "
+        "900]/Encoding<</Differences[66/A]>>" +
+        descriptor(flags));
+    EXPECT_EQ(characterShown(doc, "B"), U'A');
+    EXPECT_NEAR(doc.realized().font->width(doc.glyph("B")), 0.9, 1e-3);
+  }
 }
 
 TEST(Realization, IdentityFontsWithoutAProgram) {

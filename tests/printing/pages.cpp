@@ -162,6 +162,18 @@ TEST(PrintAnnotations, FollowTheModeAndTheirFlags) {
   EXPECT_EQ(marks(kPDPrintNoAnnots, 1 | kPDPrintPrinterMarkAnnots), "..x...x");
 }
 
+TEST(PrintAnnotations, UseTheResourcesOfThePageWithoutOwnOnes) {
+  const TestDoc doc(pagesWith({""},
+                              "/ColorSpace<</C[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1"
+                              "/C0[1 1 1]/C1[1 .8 0]>>]>>/XObject<</X 4 0 R>>",
+                              {{3, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "/C cs 1 scn /X Do")},
+                               {4, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f")}},
+                              "/Annots[<</Subtype/Stamp/F 4/Rect[10 10 90 90]/AP<</N 3 0 R>>>>]"));
+  const Printout printout = ghostscript(printed(doc, paramsFor(2)));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_LT(difference(printout.pages.at(0), drawn(doc, 0, kPDDrawAnnotations)), 0.005);
+}
+
 TEST(PrintOPI, CommentsEncloseTheProxyAndHoldNoCode) {
   const std::string name = "/F(a.tif\n(RAN) = )";
   const std::string image = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";

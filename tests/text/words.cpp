@@ -123,9 +123,9 @@ TEST(Words, AClientsEncodingBeyondLatin1) {
   const std::string toUnicode =
       "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <31> <0061> <32> <2019> "
       "<33> <03B1> <34> <2013> <35> <20AC> endbfchar endcmap";
-  const TestDoc doc(
-      onePage("/Q 10 Tf (12345) Tj", {.fonts = "/Q<</Type/Font/Subtype/Type1/BaseFont/Q/ToUnicode 10 0 R>>",
-                                      .objects = {{10, streamOf(toUnicode)}}}));
+  const TestDoc doc(onePage("/Q 10 Tf (12345) Tj /F 10 Tf /Span<</ActualText<FEFF00612019>>>BDC (x) ' EMC",
+                            {.fonts = "/Q<</Type/Font/Subtype/Type1/BaseFont/Q/ToUnicode 10 0 R>>",
+                             .objects = {{10, streamOf(toUnicode)}}}));
   const char* names[256] = {nullptr, "a", "quotesingle", "alpha", "endash"};
   const PDWordFinder finder = PDDocCreateWordFinder(doc, nullptr, names, nullptr, 0, 0, nullptr);
   std::string text;
@@ -138,7 +138,7 @@ TEST(Words, AClientsEncodingBeyondLatin1) {
         return true;
       },
       &text);
-  EXPECT_EQ(text, "\x01\x02\x03\x04 ");
+  EXPECT_EQ(text, "\x01\x02\x03\x04 \x01\x02");
   PDWordFinderDestroy(finder);
 }
 
@@ -230,6 +230,15 @@ TEST(Finders, LayersDecideWhatIsVisible) {
   EXPECT_FALSE(PDWordIsCurrentlyVisible(hidden, 0, nullptr));
   EXPECT_TRUE(PDWordMakeVisible(hidden, 0, nullptr));
   EXPECT_EQ(finder.text(), "same off same on\nplain");
+}
+
+TEST(Finders, ReadTextInFontsThatAreNotAmongTheResources) {
+  for (const char* resources : {"", "/Resources<</ExtGState<</G<</Font[7 0 R 10]>>>>>>"}) {
+    Objects objects = onePage("/G gs (word) Tj");
+    objects[3] =
+        std::string("<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R") + resources + ">>";
+    EXPECT_EQ(Finder(TestDoc(objects)).text(), "word") << resources;
+  }
 }
 
 TEST(Finders, SeeEditsAndOutliveTheirDocument) {

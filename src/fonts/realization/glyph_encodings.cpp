@@ -1,6 +1,7 @@
 #include "fonts/realization/glyph_encodings.h"
 
 #include <algorithm>
+#include <bitset>
 
 #include "fonts/encodings/differences.h"
 #include "fonts/encodings/encoding_record.h"
@@ -75,10 +76,27 @@ void replaceNumberedNames(PDFont font, gv::GlyphNames& names) {
   }
 }
 
+/* Clears each name that Differences give to another code, if that code has a width. A substitute's glyph is
+ * stretched to the width of one code, and a code outside Differences may be unused, and have any width. */
+void dropRepeatedNames(PDFont font, gv::GlyphNames& names) {
+  std::bitset<256> changed;
+  Set<std::string_view> given;
+  std::array<int16_t, 256> widths;
+  PDFontGetWidths(font, widths.data());
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  for (const EncodingDifference& entry : readDifferences(entryOf(encoding, atoms::Differences))) {
+    changed.set(entry.code);
+    if (widths[entry.code] > 0) given.insert(atomText(entry.name));
+  }
+  for (size_t code = 0; code < names.size(); ++code)
+    if (!changed[code] && given.contains(names[code])) names[code].clear();
+}
+
 /* Returns the glyph names with which a Latin text font stands in for a missing font. A font that has no
  * encoding in the document most often has ASCII codes, so it gets WinAnsiEncoding. */
 gv::GlyphNames namesForSubstitute(PDFont font) {
   gv::GlyphNames names = namesOfCodes(font, true);
+  dropRepeatedNames(font, names);
   replaceNumberedNames(font, names);
   if (font->encodingIndex == kPDBuiltInEncoding)
     std::ranges::transform(glyphNamesOf(NamedEncoding::winAnsi), names.begin(),

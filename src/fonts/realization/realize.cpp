@@ -110,7 +110,8 @@ String fauxFontName(const Search& search) {
   return PDFontNameEscape(search.useLocalFonts ? name : name + '$');
 }
 
-/* Whether `faux` has most of the glyphs that the font dictionary names. */
+/* Whether `faux` has most of the glyphs that the font dictionary names. If it names none, the name of the
+ * font decides. */
 bool hasMostNamedGlyphs(const gv::Font& faux, PDFont font) {
   const PDFontEncodingRec& encoding = PDFontAcquireEncodingRec(font);
   int named = 0, found = 0;
@@ -120,7 +121,7 @@ bool hasMostNamedGlyphs(const gv::Font& faux, PDFont font) {
     ++named;
     found += faux.glyphOfName(name) != 0;
   }
-  return named == 0 || 2 * found > named;
+  return named ? 2 * found > named : !namesPictorialFont(font->name());
 }
 
 /* Substitutes a faux font (see fauxFontName) for a Latin text font. Some producers wrongly flag text fonts

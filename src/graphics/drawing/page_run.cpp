@@ -7,6 +7,7 @@
 #include "interactive/annotations/annotation.h"
 #include "interactive/annotations/appearance.h"
 #include "interactive/annotations/sequence_marker.h"
+#include "objects/dictionary.h"
 #include "objects/type_tests.h"
 #include "support/geometry/float_geometry.h"
 
@@ -178,9 +179,14 @@ std::optional<PlacedAppearance> placeForReading(PDPage page, PDAnnot annot, PDOC
   return PlacedAppearance{form, toMatrix(matrix), toRect(rect)};
 }
 
+/* Saves the time of running mere graphics. Without any Resources, text is drawn in a substitute font. */
 bool mayHaveText(KelObj page) {
   const KelObj resources = PDPageGetInheritedAttr(page, atoms::Resources);
-  return !isNull(entryOf(resources, atoms::Font)) || !isNull(entryOf(resources, atoms::XObject));
+  if (!isDict(resources) || KelDictKnown(resources, atoms::Font) || KelDictKnown(resources, atoms::XObject))
+    return true;
+  return std::ranges::any_of(dictEntries(entryOf(resources, atoms::ExtGState)), [](const DictEntry& state) {
+    return !isNull(entryOf(state.value, atoms::Font));
+  });
 }
 
 }  // namespace

@@ -105,6 +105,44 @@ void interpolateCorners(const float* table, const GridPlaces& places, int count,
   std::copy_n(results, count * outputs, out);
 }
 
+constexpr int mostSplitInputs = 8; /* interpolateCell reads up to 2 to this power corners */
+
+/* Multilinear interpolation of point number `i` for any number of inputs. Inputs that lie on a sample, such
+ * as unused inks, cost nothing. Returns false when more than `mostSplitInputs` lie between two samples. */
+bool interpolateCell(const float* table, const GridPlaces& places, int i, int inputs, std::span<float> out) {
+  uint32_t corners[1 << mostSplitInputs];
+  float weights[1 << mostSplitInputs];
+  corners[0] = places.firstCorner[i];
+  weights[0] = 1;
+  size_t count = 1;
+  for (int input = 0; input < inputs; ++input) {
+    const float fraction = places.fractions[input][i];
+    const uint32_t step = places.steps[input];
+    if (fraction == 0) continue;
+    if (fraction == 1) {
+      for (size_t k = 0; k < count; ++k) corners[k] += step;
+      continue;
+    }
+    if (count == std::size(corners)) return false;
+    for (size_t k = 0; k < count; ++k) {
+      corners[count + k] = corners[k] + step;
+      weights[count + k] = weights[k] * fraction;
+      weights[k] *= 1 - fraction;
+    }
+    count *= 2;
+  }
+  for (size_t output = 0; output < out.size(); output += lanes) {
+    Lanes sum = {};
+    for (size_t k = 0; k < count; ++k) {
+      Lanes samples;
+      std::memcpy(&samples, table + corners[k] + output, sizeof samples);
+      sum += weights[k] * samples;
+    }
+    std::memcpy(&out[output], &sum, std::min<size_t>(lanes, out.size() - output) * sizeof(float));
+  }
+  return true;
+}
+
 /* Simplex interpolation of point number `i`, which reads only `inputs` + 1 corners of its cell. */
 void interpolateSimplex(const float* table, const GridPlaces& places, int i, int inputs,
                         std::span<float> out) {
@@ -180,6 +218,7 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
   for (int size : parts.sizes) count *= size;
   table_.resize(count + lanes);
   size_ = count;
+  cost_ = 1 << std::clamp(GetDimIn() - 4, 0, mostSplitInputs - 4);
   BitReader bits(parts.samples.data.data(), parts.samples.data.size());
   const double highest = std::ldexp(1.0, parts.samples.bits) - 1;
   const std::vector<Interval>& decode = parts.decode.empty() ? this->range : parts.decode;
@@ -189,7 +228,8 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
   }
 }
 
-/* A cell has 2 to the power of the inputs corners, so only up to four inputs are interpolated between all. */
+/* A cell has 2 to the power of the inputs corners, so points between very many are interpolated between a few
+ * of them. */
 void SampledFunction::evaluate(const float* in, float* out, int count) const {
   GridPlaces places;
   locate(*this, in, count, places);
@@ -200,8 +240,11 @@ void SampledFunction::evaluate(const float* in, float* out, int count) const {
     case 3: return interpolateCorners<3>(table_.data(), places, count, outputs, out);
     case 4: return interpolateCorners<4>(table_.data(), places, count, outputs, out);
   }
-  for (int i = 0; i < count; ++i)
-    interpolateSimplex(table_.data(), places, i, GetDimIn(), std::span(out + i * outputs, outputs));
+  for (int i = 0; i < count; ++i) {
+    const std::span results(out + i * outputs, outputs);
+    if (!interpolateCell(table_.data(), places, i, GetDimIn(), results))
+      interpolateSimplex(table_.data(), places, i, GetDimIn(), results);
+  }
 }
 
 bool SampledFunction::sameParts(const Function& other) const {

@@ -183,16 +183,15 @@ void drawTintStrips(Port& port, const Rect& box, std::span<const PrintPlateRec> 
   const double low = box.y0 + patchStep, high = box.y1 - patchStep - stripLength;
   const Point sideStrips[] = {{left, high}, {left, low}, {right, low}, {right, high}};
 
-  const graphics::ColorSpaceRef process = QELNewBaseColorSpace(Space::cmyk, 0);
-  if (plates.empty()) drawTopStrips(process);
-  /* The top strips of all plates lie in one place, so none may knock out another. */
-  if (!plates.empty()) port.SetOverPrint(true);
-  for (const PrintPlateRec& plate : plates) {
-    const int index = processIndexOf(plate.colorant);
-    drawTopStrips(index >= 0 ? process : markInk(plate.colorant));
-    if (index >= 0)
+  /* The top strips of all inks lie in one place, so none may knock out another. Those of the process inks are
+   * painted last, since a device that lacks a spot ink mixes it from them. */
+  port.SetOverPrint(!plates.empty());
+  for (const PrintPlateRec& plate : plates)
+    if (!IsProcessColorantName(plate.colorant)) drawTopStrips(markInk(plate.colorant));
+  drawTopStrips(QELNewBaseColorSpace(Space::cmyk, 0));
+  for (const PrintPlateRec& plate : plates)
+    if (const int index = processIndexOf(plate.colorant); index >= 0)
       drawStrip(port, {sideStrips[index], {0, patchStep}, markInk(plate.colorant), 1, grayPatches()});
-  }
 }
 
 }  // namespace

@@ -44,6 +44,7 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   if (params.useProofProfile && params.proofAbsoluteIntent && isPageContent)
     options.flags |= kPDDrawPaperThroughProfile;
   options.callbacks = {.cancelProc = page.cancelProc, .cancelData = page.cancelData};
+  if (page.page && !isPageContent) options.resources = PDPageGetKelResources(page.page);
   options.outputIntentSpace = page.outputIntent;
   options.ocContext = page.ocContext;
   options.budget = page.budget;

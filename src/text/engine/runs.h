@@ -32,7 +32,7 @@ enum RunCharFlag : uint32_t {
   kBreakBefore = 0x1000,
   /* The gap after this character needs no test, since the next character was put there by reordering. */
   kGapTested = 0x2000,
-  kExpanded = 0x4000, /* one of several characters from one character code */
+  kExpanded = 0x4000, /* one of several characters from one code, or from an ActualText */
   kAfterForcedBreak = 0x8000,
   kCutInString = 0x10000, /* the engine of legacy_engine.h ended a word inside a string */
 

@@ -128,7 +128,7 @@ WordWriter::Encoded WordWriter::encodeAsBytes(const PDTextRunChar& character) co
   const bool toHost = finder.outputMode == OutputMode::host;
   /* The output encoding of a finder for host text is the Western one, whatever the client has set. */
   const bool hasOutputCodes = !toHost || hostEncoding() == 0;
-  if (font && hasOutputCodes && !chain.runOf(character).isReplacement) {
+  if (font && hasOutputCodes && !(toHost && chain.runOf(character).isReplacement)) {
     if (const std::optional<uint8_t> code = font->PDWordFontInfoOutputCode(character))
       return {{*code}, 1, kPDCharMapped};
     if (!toHost) return {{' '}, 1, kPDCharReplaced};

@@ -139,8 +139,11 @@ bool PDWordReplaceWithActualText(PDWordFinderRec& finder, const PDTextRun& run, 
                                  uint32_t firstOffset, uint32_t offsetCount) {
   RunChain& chain = finder.chain;
   const size_t first = chain.chars.size();
-  const PDTextRunChar entry = {
-      .offset = firstOffset, .run = nextRunOf(chain), .position = run.start, .advance = run.end - run.start};
+  const PDTextRunChar entry = {.flags = kExpanded,
+                               .offset = firstOffset,
+                               .run = nextRunOf(chain),
+                               .position = run.start,
+                               .advance = run.end - run.start};
   while (!text.empty()) appendExpanded(finder, takeCodePoint(text), entry);
   if (chain.chars.size() == first) return false;
   chain.chars[first].byteCount = shortOffset(std::max(offsetCount, 1u));
