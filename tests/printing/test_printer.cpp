@@ -38,11 +38,12 @@ bool listens(int port) {
   return connected;
 }
 
-/* The process ends with the test program at the latest. */
+/* Starts a process group of its own. The process ends with the test program at the latest. */
 pid_t start(const std::string& command) {
   const std::string line = "PATH=$PATH:/usr/sbin exec env " + command + " >/dev/null 2>&1";
   const pid_t child = fork();
   if (child != 0) return child;
+  setpgid(0, 0);
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
   _exit(1);
@@ -94,7 +95,7 @@ TestPrinter::TestPrinter(const char* format, bool color, const std::string& mode
 
 TestPrinter::~TestPrinter() {
   for (pid_t process : processes_) {
-    kill(process, SIGKILL);
+    kill(-process, SIGKILL); /* with the command of the last job, which may still write to the folder */
     waitpid(process, nullptr, 0);
   }
 }

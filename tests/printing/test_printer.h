@@ -15,7 +15,10 @@ namespace tovk {
 /* A temporary folder. The destructor removes it with its contents. */
 struct ScratchFolder {
   ScratchFolder();
-  ~ScratchFolder() { std::filesystem::remove_all(path); }
+  ~ScratchFolder() {
+    std::error_code ignored;
+    std::filesystem::remove_all(path, ignored);
+  }
   ScratchFolder(const ScratchFolder&) = delete;
   std::string operator/(const char* name) const { return path + "/" + name; }
   std::string path;
