@@ -103,7 +103,9 @@ TEST(GlyphRuns, WithoutCharactersShareTheActualTextOfTheirNeighbor) {
   } cases[] = {{{{{36, {0}}, {37, {1}}, {38, {}}, {39, {2}}}, U"ABD"},
                 "10 0 0 10 100 200 Tm <0024>Tj /Span<</ActualText<FEFF0042>>> BDC <00250026>Tj EMC <0027>Tj"},
                {{{{38, {}}, {36, {0, 1}}, {38, {}}, {39, {2}}}, U"fiD"},
-                "/Span<</ActualText<FEFF00660069>>> BDC 10 0 0 10 100 200 Tm <002600240026>Tj EMC <0027>Tj"}};
+                "/Span<</ActualText<FEFF00660069>>> BDC 10 0 0 10 100 200 Tm <002600240026>Tj EMC <0027>Tj"},
+               {{{{38, {}}, {36, {1}}, {37, {0}}, {39, {2}}}, U"BAD"},
+                "/Span<</ActualText<FEFF00420041>>> BDC 10 0 0 10 100 200 Tm <002600240025>Tj EMC <0027>Tj"}};
   for (const auto& [shaped, shown] : cases) {
     const auto text = own(PDETextCreate());
     shaped.addTo(text, byGlyphIDs());

@@ -91,7 +91,7 @@ float gapAfter(const RunChain& chain, size_t letter) {
   return isInside ? runs[letter + 1].start - runs[letter].end : -1;
 }
 
-/* Whether that gap is letter spacing: one close by is at least half as wide. */
+/* Whether the gap after the letter is letter spacing: one close by is at least half as wide. */
 bool isLetterSpacing(const RunChain& chain, size_t letter) {
   const float gap = gapAfter(chain, letter);
   for (size_t n = letter - std::min<size_t>(letter, 2); gap > 0 && n <= letter + 2; ++n)
@@ -114,8 +114,9 @@ bool isRowInText(const RunChain& chain, size_t letter, float distance) {
   return (first > 0 && goesOn(first - 1)) || (last + 1 < chain.runs.size() && goesOn(last));
 }
 
-/* The same where the line shows no spaces, as a heading of one word. There, single letters can also be words
- * or parts of a formula, so all gaps around must be alike, and narrower than a space. */
+/* Whether the gap after the letter is letter spacing in a line that shows no spaces, as a heading of one
+ * word. There, single letters can also be words or parts of a formula, so all gaps around must be alike, and
+ * narrower than a space. */
 bool isLetterSpacingOfWord(const RunChain& chain, size_t letter) {
   constexpr float widest = 0.21f; /* in em */
   const PDTextRun& run = chain.runs[letter];

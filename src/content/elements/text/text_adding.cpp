@@ -166,20 +166,24 @@ size_t addGlyphRun(Pen& pen, const CheckedGlyphs& glyphs, size_t first, size_t e
  * own could only be empty, which some programs take for a gap between words, so it shares that of its
  * neighbor: the glyph before it, or the next one at the start. */
 Vector<PDEGlyphCluster> replacedClusters(const CheckedGlyphs& glyphs) {
+  const auto charactersOf = [&](int32_t glyph) {
+    return glyphs.records[static_cast<size_t>(glyph)].numIndices;
+  };
   Vector<PDEGlyphCluster> clusters;
   for (PDEGlyphCluster cluster : PDEFontMapGlyphRuns(glyphs)) {
-    const bool isFirst = cluster.firstGlyph == 0;
-    const int32_t neighbor = isFirst ? cluster.numGlyphs : cluster.firstGlyph - 1;
-    if (cluster.numCharacters == 0 && !clusters.empty() &&
+    const bool isBlank = cluster.numCharacters == 0;
+    if (isBlank && !clusters.empty() &&
         clusters.back().firstGlyph + clusters.back().numGlyphs == cluster.firstGlyph) {
       clusters.back().numGlyphs += cluster.numGlyphs;
       continue;
     }
-    if (cluster.numCharacters == 0 && neighbor < std::ssize(glyphs.records)) {
-      cluster.numCharacters = glyphs.records[static_cast<size_t>(neighbor)].numIndices;
-      cluster.firstCharacter -= isFirst ? 0 : cluster.numCharacters;
-      cluster.firstGlyph -= !isFirst;
+    if (isBlank && cluster.firstGlyph > 0) {
+      --cluster.firstGlyph;
       ++cluster.numGlyphs;
+      cluster.numCharacters = charactersOf(cluster.firstGlyph);
+      cluster.firstCharacter -= cluster.numCharacters;
+    } else if (isBlank && cluster.numGlyphs < std::ssize(glyphs.records)) {
+      cluster.numCharacters = charactersOf(cluster.numGlyphs++);
     }
     clusters.push_back(cluster);
   }
