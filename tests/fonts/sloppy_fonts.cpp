@@ -153,10 +153,11 @@ TEST(SloppyFonts, TheScaleOfACIDFontMayBeInItsFDArray) {
 }
 
 TEST(SloppyFonts, GlyphsThatDependOnTheirInstructionsAreHinted) {
-  /* The instructions halve the height of the triangle's top point. */
-  const auto instructions = "\0\xB0\1\x20\x46\xB0\x20\x63\x48\0"sv;
+  /* Both change the height of the triangle's top point. */
+  const std::string_view halve = "\0\xB0\1\x20\x46\xB0\x20\x63\x48\0"sv;
+  const std::string_view raiseBy100Pixels = "\0\xB0\1\xB8\x19\0\x38\0"sv;
   constexpr size_t instructionLengthOffset = 12, maxStackOffset = 24, maxInstructionsOffset = 26;
-  const auto heightWithName = [&](std::string_view family) {
+  const auto heightWithName = [&](std::string_view family, std::string_view instructions) {
     SfntTables tables = triangleTables();
     Vector<uint8_t>&glyf = tables[fourCharacters("glyf")], &maxp = tables[fourCharacters("maxp")];
     glyf[instructionLengthOffset + 1] = static_cast<uint8_t>(instructions.size());
@@ -166,8 +167,9 @@ TEST(SloppyFonts, GlyphsThatDependOnTheirInstructionsAreHinted) {
     tables[fourCharacters("name")] = writeNames({{1, 0, 0, 1, String(family)}});
     return heightOf(sfntOf(trueTypeVersion, tables), 1);
   };
-  EXPECT_EQ(heightWithName("Triangles"), 500);
-  EXPECT_EQ(heightWithName("MingLiU"), 250);
+  EXPECT_EQ(heightWithName("Triangles", halve), 500);
+  EXPECT_EQ(heightWithName("MingLiU", halve), 250);
+  EXPECT_EQ(heightWithName("MingLiU", raiseBy100Pixels), 600); /* at a size of one font unit to the pixel */
 }
 
 }  // namespace

@@ -81,6 +81,7 @@ bool Face::openNow() {
   FT_Bool inside = 0; /* whether this is an OpenType font that wraps a CID-keyed CFF font */
   isCIDKeyed_ = FT_IS_CID_KEYED(face_) || (FT_Get_CID_Is_Internally_CID_Keyed(face_, &inside) == 0 && inside);
   chooseUnits();
+  if (FT_IS_TRICKY(face_)) FT_Set_Pixel_Sizes(face_, 0, face_->units_per_EM); /* see load */
   return true;
 }
 
@@ -164,9 +165,21 @@ bool Face::withTimeLimit(F&& read) {
   return done;
 }
 
+/* Some old Chinese fonts build their glyphs from strokes that only the glyphs' instructions move into place.
+ * FreeType knows these "tricky" fonts and runs the instructions, which need a size to work with. At one pixel
+ * to the font unit, the points come in 64ths of a unit. */
 bool Face::load(uint32_t glyph) {
-  const FT_Int32 flags = FT_LOAD_NO_HINTING | (isScaled() ? FT_LOAD_NO_BITMAP : FT_LOAD_NO_SCALE);
-  return withTimeLimit([&] { return FT_Load_Glyph(get(), indexOf(glyph), flags) == 0; });
+  const bool isTricky = FT_IS_TRICKY(get());
+  const FT_Int32 flags = FT_LOAD_NO_HINTING | (isScaled() || isTricky ? FT_LOAD_NO_BITMAP : FT_LOAD_NO_SCALE);
+  return withTimeLimit([&] {
+    if (FT_Load_Glyph(get(), indexOf(glyph), flags)) return false;
+    const FT_Outline& outline = get()->glyph->outline;
+    for (int i = 0; isTricky && i < outline.n_points; ++i) {
+      FT_Vector& point = outline.points[i];
+      point = {(point.x + 32) >> 6, (point.y + 32) >> 6};
+    }
+    return true;
+  });
 }
 
 FT_Fixed Face::advance(uint32_t glyph) {
