@@ -54,8 +54,8 @@ PDEDoubleMatrix placementOn(const PDPageRec& page, const BXFixedRect& bbox,
   const double angle = upright + params.rotation * radiansPerDegree;
   const double a = params.scale * std::cos(angle);
   const double b = params.scale * std::sin(angle);
-  const double right = params.horizontalOffset / fixedOne;
-  const double up = params.verticalOffset / fixedOne;
+  const double right = double(params.horizontalOffset) / fixedOne;
+  const double up = double(params.verticalOffset) / fixedOne;
   const Center from(bbox);
   const Center to(page.cropBox);
   const double x = to.x + right * std::cos(upright) - up * std::sin(upright) - (a * from.x - b * from.y);

@@ -153,21 +153,21 @@ IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTParams& param
   });
 }
 
-void DCTTranscodeStart(BXStmRec& source, BXStmRec& target) {
+void DCTTranscodeStart(BXStmRec& source, BXStmRec& target, std::optional<DCTColor> given) {
   withCodec([&] {
     DCTDecoder decoder(source, DCTMostBlocks);
     decoder.DCTDecodeAdvance();
     decoder.DCTDecodeForTranscode();
-    const DCTColor color = DCTRows::colorOf(decoder, {});
+    const DCTColor color = DCTRows::colorOf(decoder, given);
     DCTAssignTables(decoder.frame, color, 1);
     DCTWriteFile(target, decoder.frame, decoder.quantTables, color, {});
   });
 }
 
-IOStm DCTTranscodeThroughTempFile(IOStm source) {
+IOStm DCTTranscodeThroughTempFile(IOStm source, std::optional<DCTColor> color) {
   File file = File::Open(TempPathName(BXGetTempFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
   IOStm target = BXFileWriteStmNew(file.Get());
-  const BXErrorCode error = attempt([&] { DCTTranscodeStart(*source, *target); });
+  const BXErrorCode error = attempt([&] { DCTTranscodeStart(*source, *target, color); });
   if (error) BXRaise(error == err::badParameter ? err::fileIO : error);
   target->Finish();
   return BXFileReadStmNew(file);

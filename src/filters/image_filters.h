@@ -65,11 +65,12 @@ std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream);
 /* When rows are missing at the end, Finish raises. */
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTParams& params);
 
-/* Rewrites a JPEG image as a sequential one, without loss. */
-void DCTTranscodeStart(BXStmRec& source, BXStmRec& target);
+/* Rewrites a JPEG image as a sequential one, without loss. `color` is its color transform if the data does
+ * not say; the result always states one. */
+void DCTTranscodeStart(BXStmRec& source, BXStmRec& target, std::optional<DCTColor> color = {});
 /* Rewrites the image as DCTTranscodeStart does, and returns the result as a stream to read. For printers that
  * accept no progressive images. */
-IOStm DCTTranscodeThroughTempFile(IOStm source);
+IOStm DCTTranscodeThroughTempFile(IOStm source, std::optional<DCTColor> color = {});
 
 /* ---- JPX (JPEG 2000) ---- */
 

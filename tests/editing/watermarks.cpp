@@ -31,6 +31,7 @@ TEST(Watermarks, PagesShareOneUprightForm) {
   params.size = sizeof params;
   params.lastPage = kPDLastPage;
   params.opacity = 0.5f;
+  params.verticalOffset = unit / 2;
   PDDocAddWatermarkFromPDPage(doc, AcquiredPDPage(source, 0), &params);
   const auto formOn = [&](int index) {
     return dictEntries(entryOf(entryOf(PDDocGetPageObjByNum(doc, index), atoms::Resources), atoms::XObject))
@@ -44,7 +45,7 @@ TEST(Watermarks, PagesShareOneUprightForm) {
     BXFixedMatrix matrix;
     PDEElementGetMatrix(PDEContentGetElem(content, 0), &matrix);
     EXPECT_EQ(matrix.b, unit);
-    EXPECT_EQ(matrix.h, 55 * unit);
+    EXPECT_EQ(matrix.h, 55 * unit - unit / 2);
   }
   PDDocClose(doc);
 }

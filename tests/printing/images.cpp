@@ -34,12 +34,19 @@ std::string image(const std::string& entries, const std::string& data, int size 
   return pdfStream("/Subtype/Image/Width " + n + "/Height " + n + entries, data);
 }
 
-std::string jpegOfSquares(bool progressive) {
+std::string jpegOfSquares(bool progressive, DCTColor color = DCTColor::ycc) {
   DCTParams params;
   params.width = params.height = side;
   params.components = 3;
   params.progression = progressive;
+  params.color = color;
   return encoded(rgbSquares, [&](IOStm to) { return DCTEncodeFilterNew(to, true, params); });
+}
+
+/* Makes the segment that states the color transform, the first one of our files, an unknown one. */
+std::string withoutTransform(std::string jpeg) {
+  jpeg[3] = '\xEF';
+  return jpeg;
 }
 
 const std::string rgb = "/ColorSpace/DeviceRGB/BitsPerComponent 8";
@@ -69,6 +76,8 @@ TEST(PrintImages, OfEveryKindLookAsTheyAreDrawn) {
       image(rgb + "/Decode[1 0 0 1 0 .5]/Filter/Fl", deflated(rgbSquares)),
       image(rgb + "/Filter/DCTDecode", jpegOfSquares(false)),
       image(rgb + "/Filter/DCTDecode", jpegOfSquares(true)),
+      image(rgb + "/Filter/DCTDecode/DecodeParms<</ColorTransform 0>>",
+            withoutTransform(jpegOfSquares(true, DCTColor::plain))),
       image("/ColorSpace/DeviceGray/BitsPerComponent 16", "\0\0\x80\0\xC0\0\x40\0"s, 2),
       image("/ColorSpace/DeviceGray/BitsPerComponent 1/Decode[1 0]", "\x40\x80", 2),
       image("/ColorSpace/DeviceRGB/BitsPerComponent 1/Decode[0 1 0 1 1 0]", "\x8C\x54", 2),

@@ -134,7 +134,7 @@ bool prepareJPEG(KelObj stream, const graphics::Image& image, StoredData& stored
   if (!fitsImage) return false;
   stored.chain.own.back().parameters =
       header->color == DCTColor::plain ? "<</ColorTransform 0>>" : "<</ColorTransform 1>>";
-  if (header->progressive) stored.data = DCTTranscodeThroughTempFile(stored.data);
+  if (header->progressive) stored.data = DCTTranscodeThroughTempFile(stored.data, header->color);
   return true;
 }
 
