@@ -164,6 +164,35 @@ TEST(Polygons, KeepToTheLineWhereAStrokeGoesBackOnItself) {
   }
 }
 
+/* Within a curve there are no joins, however sharply it turns. */
+TEST(Polygons, GiveACurveNoSpikes) {
+  std::mt19937 random(11);
+  std::uniform_real_distribution<double> place(0, 100);
+  const auto anywhere = [&] { return Point{place(random), place(random)}; };
+  LineStyle line;
+  line.width = 6;
+  for (int round = 0; round < 300; ++round) {
+    const Point p[] = {anywhere(), anywhere(), anywhere(), anywhere()};
+    Path path;
+    path.moveTo(p[0]);
+    path.curveTo(p[1], p[2], p[3]);
+    std::vector<Point> curve;
+    for (double t = 0; t <= 1; t += 1.0 / 256) {
+      const double u = 1 - t;
+      curve.push_back(p[0] * (u * u * u) + p[1] * (3 * u * u * t) + p[2] * (3 * u * t * t) +
+                      p[3] * (t * t * t));
+    }
+    Polygons outline;
+    stroke(path, line, {}, {-200, -200, 300, 300}, 0.1, outline);
+    double farthest = 0;
+    for (const Point& point : outline.points) {
+      const auto distance = [&](Point q) { return length(point - q); };
+      farthest = std::max(farthest, distance(*std::ranges::min_element(curve, {}, distance)));
+    }
+    EXPECT_LT(farthest, 1.5 * line.width / 2) << "round " << round;
+  }
+}
+
 /* Covered twice, its smoothed edges would look thicker. */
 TEST(Polygons, CoverALineThatReturnsOnce) {
   LineStyle line;

@@ -25,6 +25,12 @@ int sidesBeyond(Point p, const Rect& box) {
   return (p.x < box.x0) | (p.x > box.x1) << 1 | (p.y < box.y0) << 2 | (p.y > box.y1) << 3;
 }
 
+/* Whether lines in these directions meet at more than some 14 degrees. */
+bool turnsSharply(Point from, Point to) {
+  const double along = dot(from, to);
+  return along < 0 || along * along < 0.94 * dot(from, from) * dot(to, to);
+}
+
 /* Adds a curve as lines. Of a run of points that all lie beyond one side of `visible`, only the first two and
  * the last two are kept: with them, a stroke has the same joins where it comes into sight. `withTangents` is
  * as for `flatten`. */
@@ -43,13 +49,32 @@ void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, const Re
     }
   };
   constexpr size_t mostPoints = 1 << 23; /* beyond these, a curve is one line */
-  const int steps = out.size() < mostPoints ? stepsOf(p0, p1, p2, p3, tolerance) : 1;
+  const bool isFull = out.size() >= mostPoints;
+  const int steps = isFull ? 1 : stepsOf(p0, p1, p2, p3, tolerance);
   const Point c = (p1 - p0) * 3, b = (p2 - p1) * 3 - c, a = p3 - p0 - c - b;
   const auto pointAt = [&](double t) { return ((a * t + b) * t + c) * t + p0; };
+  const auto directionAt = [&](double t) { return (a * (3 * t) + b * 2) * t + c; };
+  /* Adds points where the curve turns within a step, or a stroke would get a long spike there. */
+  const auto addTurn = [&](const auto& self, double from, double to, int halvings) -> void {
+    if (halvings == 0 || !turnsSharply(directionAt(from), directionAt(to))) return;
+    const double middle = (from + to) / 2;
+    self(self, from, middle, halvings - 1);
+    add(pointAt(middle));
+    self(self, middle, to, halvings - 1);
+  };
+  const bool mayTurnBack =
+      withTangents && !isFull &&
+      (dot(p1 - p0, p2 - p1) < 0 || dot(p2 - p1, p3 - p2) < 0 || dot(p1 - p0, p3 - p2) < 0);
+  constexpr int mostHalvings = 16;
   constexpr double besideEnd = 1e-3;
-  if (withTangents) add(pointAt(besideEnd / steps));
-  for (int i = 1; i < steps; ++i) add(pointAt(static_cast<double>(i) / steps));
-  if (withTangents) add(pointAt(1 - besideEnd / steps));
+  double from = besideEnd / steps;
+  if (withTangents) add(pointAt(from));
+  for (int i = 1; i <= steps; ++i) {
+    const double to = (i < steps ? i : steps - besideEnd) / steps;
+    if (mayTurnBack) addTurn(addTurn, from, to, mostHalvings);
+    if (withTangents || i < steps) add(pointAt(to));
+    from = to;
+  }
   add(p3);
 }
 
