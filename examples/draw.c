@@ -147,6 +147,9 @@ static void drawPage(void* data) {
 static void drawDocument(void* data) {
   Job* job = data;
   job->doc = openDocument(job->options.file, job->options.password, true);
+  /* Hides layers that are meant for print only. */
+  PDOCContextApplyAutoStateChanges(PDDocGetOCContext(job->doc), PDDocGetOCConfig(job->doc),
+                                   BXAtomFromString("View"));
   PageRange range = pagesOf(job->doc, job->options.pages);
   if (isPNG(job->options.out) && !strstr(job->options.out, "%d") && range.last > range.first) {
     fprintf(stderr, "%s: a PNG file holds one page; put %%d into its name for the others.\n",

@@ -99,9 +99,10 @@ TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc
 /* ---- Functions ---- */
 
 /* Evaluates a PDF function. The arrays have one number for each of its inputs and outputs. Sampled functions
- * are interpolated linearly, whatever their Order. Raises
- * kBXErrBadParameter for a NULL array, and kBXErrInvalidFunction or an error of the object's type for an
- * object that is no valid function. */
+ * are interpolated linearly, whatever their Order. To change a function between calls, make it indirect:
+ * changes to a direct object that is in no container go unnoticed. Raises kBXErrBadParameter for a NULL
+ * array, and kBXErrInvalidFunction or an error of the object's type for an object that is no valid function.
+ */
 TOVK_API void PDApplyFunction(KelObj function, const float* inputs, float* outputs);
 
 /* A PDF function (sampled, exponential, stitching or calculator) as an object of the graphics layer, QEL. */
