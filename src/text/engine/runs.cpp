@@ -8,6 +8,7 @@ namespace tovk {
 namespace {
 
 constexpr double cosine10Degrees = 0.9848, cosine20Degrees = 0.9397;
+constexpr float widestLetterSpacing = 0.32f; /* in em; a wider gap between two letters ends a word */
 
 }  // namespace
 
@@ -99,33 +100,59 @@ bool isLetterSpacing(const RunChain& chain, size_t letter) {
   return false;
 }
 
-/* Whether the row of single letters around `letter` goes on, no further away than `distance`, with a longer
- * string or a letter that overlaps its neighbor. */
-bool isRowInText(const RunChain& chain, size_t letter, float distance) {
-  constexpr size_t farthest = 30; /* letters */
-  size_t first = letter, last = letter + 1;
-  while (first > 0 && letter - first < farthest && gapAfter(chain, first - 1) >= 0) --first;
-  while (last - letter < farthest && gapAfter(chain, last) >= 0) ++last;
+/* Runs [first, last] of the chain: letters or strings that are spaced alike. */
+struct SpacedRow {
+  size_t first, last;
+  uint32_t letters;
+};
+
+SpacedRow rowAround(const RunChain& chain, size_t run) {
+  constexpr size_t farthest = 30; /* runs */
+  size_t first = run, last = run;
+  const auto goesOn = [&](size_t n) {
+    const float gap = gapAfter(chain, n);
+    return gap >= 0 && gap < widestLetterSpacing * sizeOf(chain.runs[n]);
+  };
+  while (first > 0 && run - first < farthest && goesOn(first - 1)) --first;
+  while (last - run < farthest && goesOn(last)) ++last;
+  SpacedRow row = {first, last, 0};
+  for (size_t n = first; n <= last; ++n) row.letters += chain.runs[n].count;
+  return row;
+}
+
+/* Whether the row goes on, no further away than `distance`, with other text or a letter that overlaps its
+ * neighbor. */
+bool isRowInText(const RunChain& chain, const SpacedRow& row, float distance) {
   const auto goesOn = [&](size_t n) {
     const PDTextRun &run = chain.runs[n], &next = chain.runs[n + 1];
     return run.hasBox && next.hasBox && !onDifferentLines(run, next) &&
            std::abs(next.start - run.end) <= distance;
   };
-  return (first > 0 && goesOn(first - 1)) || (last + 1 < chain.runs.size() && goesOn(last));
+  return (row.first > 0 && goesOn(row.first - 1)) || (row.last + 1 < chain.runs.size() && goesOn(row.last));
 }
+
+/* The widest letter spacing of a word with so many letters, in em. A few or very many letters that are
+ * further apart are more likely a formula or a list. */
+float widestSpacing(uint32_t letters) { return letters > 3 && letters <= 20 ? widestLetterSpacing : 0.21f; }
 
 /* Whether the gap after the letter is letter spacing in a line that shows no spaces, as a heading of one
  * word. There, single letters can also be words or parts of a formula, so all gaps around must be alike, and
  * narrower than a space. */
-bool isLetterSpacingOfWord(const RunChain& chain, size_t letter) {
-  constexpr float widest = 0.21f; /* in em */
+bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
+  constexpr uint32_t partOfWord = kCharLetter | kCharDigit;
+  if (!character.is(partOfWord) || !next.is(partOfWord)) return false;
+  const size_t letter = character.run;
   const PDTextRun& run = chain.runs[letter];
   const float gap = gapAfter(chain, letter), after = gapAfter(chain, letter + 1);
   const float before = letter > 0 ? gapAfter(chain, letter - 1) : -1;
   const auto isAlike = [&](float other) { return other < 0 || other >= gap / 5; }; /* some are kerned */
-  return gap > 0 && gap < widest * sizeOf(run) && run.fontInfo == chain.runs[letter + 1].fontInfo &&
-         std::max(before, after) > 0 && isAlike(before) && isAlike(after) &&
-         !isRowInText(chain, letter, 1.5f * gap);
+  if (gap <= 0 || run.fontInfo != chain.runs[letter + 1].fontInfo || std::max(before, after) <= 0 ||
+      !isAlike(before) || !isAlike(after))
+    return false;
+  const SpacedRow row = rowAround(chain, letter);
+  const bool hasDigit = character.is(kCharDigit) || next.is(kCharDigit);
+  return gap < widestSpacing(hasDigit ? 0 : row.letters) * sizeOf(run) &&
+         !isRowInText(chain, row, 1.5f * gap);
 }
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
@@ -133,14 +160,16 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   if (!a.hasBox || !b.hasBox) return false;
   if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
-  float position = positionIn(a, b, next.position);
-  if (a.hasSpaces && a.charSpacing == b.charSpacing) position -= std::max(a.charSpacing, 0.0f);
+  const float spacing = a.charSpacing == b.charSpacing ? std::max(a.charSpacing, 0.0f) : 0;
+  const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
+  if (!a.hasSpaces && position - spacing < character.end() + tolerance &&
+      spacing < widestSpacing(rowAround(chain, character.run).letters) * sizeOf(a))
+    return false;
   if (a.count > 1 || next.run != character.run + 1) return true;
-  if (a.hasSpaces) return !isLetterSpacing(chain, character.run);
-  constexpr uint32_t partOfWord = kCharLetter | kCharDigit;
-  return !(character.is(partOfWord) && next.is(partOfWord) && isLetterSpacingOfWord(chain, character.run));
+  return !(a.hasSpaces ? isLetterSpacing(chain, character.run)
+                       : isLetterSpacingOfWord(chain, character, next));
 }
 
 bool isIdeographOrKana(char32_t code) {
