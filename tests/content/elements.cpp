@@ -276,6 +276,9 @@ TEST(Fonts, AttributesAndWidths) {
   EXPECT_EQ(attrs.fontBBox.top, -780);
   KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atomFromText("Arial,Bold")));
   EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::font).get(), "A ", 2), 722 + 278);
+  KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atoms::ZapfDingbats));
+  KelDictPut(page.object(ContentPage::font), atoms::Encoding, nameObj(atoms::WinAnsiEncoding));
+  EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::font).get(), "4l ", 3), 846 + 791 + 278);
   KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atomFromText("Other")));
   EXPECT_RAISE(err::badParameter, fontOf(ContentPage::font));
 }

@@ -22,14 +22,18 @@ GlyphNameTable glyphNames(KelObj encoding, NamedEncoding builtIn) {
   return names;
 }
 
-/* Fills in the widths of a standard 14 font. A glyph that the font lacks gets the width of the space. */
+/* Fills in the widths of a standard 14 font. A glyph that the font lacks gets the width of the space; but
+ * Symbol and ZapfDingbats are drawn in their built-in encoding where they lack the names of a Latin one. */
 void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths& widths) {
   const int16_t space = PDBase14WidthByName(font, "space").value_or(0);
+  const int16_t unused = font.encoding == NamedEncoding::zapfDingbats ? 0 : space;
   const GlyphNameTable names = glyphNames(encoding, font.encoding);
+  const GlyphNameTable& ownNames = glyphNamesOf(font.encoding);
   for (size_t code = 0; code < widths.size(); ++code) {
-    const char* name = names[code] ? names[code] : glyphNamesOf(font.encoding)[code];
-    const int16_t unused = font.encoding == NamedEncoding::zapfDingbats ? 0 : space;
-    widths[code] = name ? PDBase14WidthByName(font, name).value_or(space) : unused;
+    const char* name = names[code] ? names[code] : ownNames[code];
+    std::optional<int16_t> width = PDBase14WidthByName(font, viewOf(name));
+    if (!width && !font.isLatin()) width = PDBase14WidthByName(font, viewOf(ownNames[code]));
+    widths[code] = width.value_or(name ? space : unused);
   }
 }
 
