@@ -65,7 +65,7 @@ bool operator==(const CacheKey& a, const CacheKey& b) {
 }
 
 size_t ResourceCache::KeyHash::operator()(const CacheKey& key) const {
-  return (key.object.value * size_t{2053} + key.kind) * 31 + key.changeCount +
+  return (KelObjIdentity(key.object) * 2053 + key.kind) * 31 + key.changeCount +
          reinterpret_cast<uintptr_t>(key.context);
 }
 
