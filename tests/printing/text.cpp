@@ -159,6 +159,19 @@ TEST(PrintText, TakesThePrintersStandardFontForItsAliasAndImitatesStyles) {
   EXPECT_LT(difference(ghostscript(job).pages.at(1), drawn(doc, 1)), 0.01);
 }
 
+TEST(PrintText, KeepsTheSignsOfThePrintersSymbolFontUnderALatinEncoding) {
+  const TestDoc doc(pagesWith(
+      {show("F", "(Wd) Tj"), show("G", "(Wd) Tj"), show("H", "(AW) Tj")},
+      "/Font<</F" + simpleFont("Symbol", "/Encoding/WinAnsiEncoding") + "/G" +
+          simpleFont("SymbolMT", "/Encoding/MacRomanEncoding") + "/H" +
+          simpleFont("Symbol", "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/beta]>>") + ">>"));
+  PrintParamsRec params = paramsFor(2);
+  params.fontPolicyBase13 = kPDSendNever;
+  const std::string job = printed(doc, params);
+  EXPECT_GT(occurrences(job, "/Symbol -1 TZ"), 0u);
+  expectLooksAsDrawn(doc, job, "");
+}
+
 TEST(PrintText, ListsAFontAsNeededExactlyIfItIsLeftToThePrinter) {
   const struct {
     std::string font, needed; /* `needed` is empty for a font that is downloaded */

@@ -44,23 +44,28 @@ void writeDownloadedNames(PSOutput& out, PDRealizedFont& realized, DownloadedFon
   writeNames(out, names);
 }
 
-/* Writes the glyph names of the PDF font's encoding. Unnamed codes become "space" in a standard Latin
- * font; in other fonts they keep the built-in glyph. */
-void writeDocumentNames(PSOutput& out, PDFont font, bool isLatinStandard) {
+/* Writes the glyph names of the PDF font's encoding. `standard` is the standard font that the printer uses,
+ * or null. Unnamed codes become "space" in a Latin standard font; in other fonts they keep the built-in
+ * glyph. So do codes of Symbol and ZapfDingbats whose glyph names those fonts lack, as in rendering: many
+ * documents give these fonts a Latin encoding. */
+void writeDocumentNames(PSOutput& out, PDFont font, const StandardFont* standard) {
   const PDFontEncodingArray encoding(font, true);
   if (encoding.empty()) return;
   GlyphNameTable names = {};
   for (size_t code = 0; code < names.size(); ++code) {
     const char* given = encoding.GetName(static_cast<uint8_t>(code));
     const bool isMissing = !given || std::strcmp(given, ".notdef") == 0;
-    names[code] = isMissing && isLatinStandard ? "space" : given;
+    if (standard && standard->isLatin())
+      names[code] = isMissing ? "space" : given;
+    else if (!standard || (given && PDBase14WidthByName(*standard, given)))
+      names[code] = given;
   }
   writeNames(out, names);
 }
 
-/* For a resident or client-supplied font: writes the encoding operands of `TZ`, and returns its last
- * operand. */
-EncodingCode writeResidentEncoding(PrintJob& job, PDFont font) {
+/* For a resident or client-supplied font, which the printer knows as `printerName`: writes the encoding
+ * operands of `TZ`, and returns its last operand. */
+EncodingCode writeResidentEncoding(PrintJob& job, PDFont font, std::string_view printerName) {
   const int answer = job.client.encodingQueryProc ? job.client.encodingQueryProc(font, &job.client) : 0;
   if (answer == kPDFontKeepOwnEncoding) return fromNames;
   if (answer == kPDFontTranslateCodes) {
@@ -68,10 +73,11 @@ EncodingCode writeResidentEncoding(PrintJob& job, PDFont font) {
     return fromTranslations;
   }
   if (isNull(entryOf(font->fontDict, atoms::Encoding))) return fromNames;
-  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : findStandardFont(font->name());
+  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : findStandardFont(printerName);
+  if (standard && standard->isLatin() && standard->name != font->name()) standard = nullptr;
   if (!standard && font->encodingIndex == static_cast<int>(NamedEncoding::macRoman)) return macRomanCode;
   if (!standard && font->encodingIndex == static_cast<int>(NamedEncoding::winAnsi)) return winAnsiCode;
-  writeDocumentNames(job.out, font, standard && standard->isLatin());
+  writeDocumentNames(job.out, font, standard);
   return fromNames;
 }
 
@@ -93,8 +99,8 @@ void writeSimpleEncoding(PrintJob& job, PDFont font) {
     return out.print("\n/%s%N%d %s\n", name, downloaded.name(), static_cast<int>(fromNames),
                      copyOperator(job));
   }
-  const int code = writeResidentEncoding(job, font);
   const ResidentName resident = printerNameOf(job, font);
+  const int code = writeResidentEncoding(job, font, resident.name);
   out.print("\n/%s%N%d TZ\n", name, resident.name, code);
   PSFontStyleProc(out, name, resident.style);
 }
