@@ -172,6 +172,16 @@ TEST(PrintText, KeepsTheSignsOfThePrintersSymbolFontUnderALatinEncoding) {
   expectLooksAsDrawn(doc, job, "");
 }
 
+TEST(PrintText, SendsAStandardFontWithGlyphsThatPrintersMayLack) {
+  const std::string cyrillic = "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/afii10031/uni0416]>>";
+  const TestDoc doc(pagesWith(
+      {show("F", "(AB) Tj"), show("G", "(AB) Tj")},
+      "/Font<</F" + simpleFont("Helvetica", cyrillic) + "/G" + simpleFont("TimesNewRoman", cyrillic) + ">>"));
+  PrintParamsRec params = paramsFor(2);
+  params.fontPolicyBase13 = kPDSendNever;
+  expectLooksAsDrawn(doc, printed(doc, params));
+}
+
 TEST(PrintText, ListsAFontAsNeededExactlyIfItIsLeftToThePrinter) {
   const struct {
     std::string font, needed; /* `needed` is empty for a font that is downloaded */
