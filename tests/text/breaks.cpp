@@ -330,7 +330,13 @@ TEST(MarkedContent, Tags) {
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
         "-10 0 Td /P<</MCID 0>>BDC <00310032>Tj EMC",
-        "\u05D0\u05D1|12"}},
+        "\u05D0\u05D1|12"},
+       {"/U 10 Tf /P<</MCID 0>>BDC <0061002000310030>Tj EMC 50 0 Td /P<</MCID 1>>BDC <00320030002005D0>Tj "
+        "EMC",
+        "a 10 \u05D0 20"},
+       {"/U 10 Tf 50 0 Td /P<</MCID 0>>BDC <002E0031>Tj EMC -50 0 Td /P<</MCID 1>>BDC <00610062002005D0>Tj "
+        "EMC",
+        "1|. \u05D0 ab"}},
       tagged);
 
   const TestDoc doc(onePage("/P<</MCID 0>>BDC (one)Tj EMC", tagged));

@@ -195,14 +195,39 @@ void WordBuilder::shareSpaces() {
   }
 }
 
+/* Puts the current line, which ends before index `end`, into reading order, and returns its new end. On a
+ * tagged page it can hold several blocks, such as the cells of a table, which are not mixed. */
+size_t WordBuilder::reorderBlocks(size_t end) {
+  const auto startsBlock = [&](size_t at) {
+    return chars_[at].run != chars_[at - 1].run && chain_.runOf(chars_[at]).startsBlock;
+  };
+  /* Where the blocks follow each other to the left, all their text is taken to do so. */
+  const bool goesLeft = chars_[end - 1].position < chars_[line_.start].position;
+  LineOrderOptions options = {.hasRightToLeft = line_.hasRightToLeft,
+                              .paragraphIsLeftToRight = writer_.finder.leftToRight,
+                              .gapsEndWords = !options_.noGapBreak};
+  for (size_t start = line_.start; start < end;) {
+    size_t blockEnd = start + 1;
+    uint32_t classes = chars_[start].classes;
+    for (; blockEnd < end && !(line_.hasRightToLeft && startsBlock(blockEnd)); ++blockEnd)
+      classes |= chars_[blockEnd].classes;
+    if (blockEnd - start < end - line_.start) {
+      const bool isRightToLeft = classes & (kCharHebrew | kCharArabic), hasLetters = classes & kCharLetter;
+      options.hasRightToLeft = isRightToLeft || (goesLeft && !hasLetters);
+      if (goesLeft) options.paragraphIsLeftToRight = false;
+    }
+    const bool mustSort = options.hasRightToLeft || line_.stepsBack;
+    const size_t newEnd = mustSort ? reorderLine(chain_, start, blockEnd, options) : blockEnd;
+    end += newEnd - blockEnd;
+    start = newEnd;
+  }
+  return end;
+}
+
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
-  if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered) {
-    end = reorderLine(chain_, line_.start, end,
-                      {.hasRightToLeft = line_.hasRightToLeft,
-                       .paragraphIsLeftToRight = writer_.finder.leftToRight,
-                       .gapsEndWords = !options_.noGapBreak});
-  }
+  if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
+    end = reorderBlocks(end);
   end = composeAccents(end);
   /* The break rules (breaks.cpp) look ahead to the next code that is not a space, so takeWords must stop
    * before the line's last such code. */
