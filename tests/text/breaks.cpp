@@ -29,6 +29,8 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(A)-333(B)-333(C)-333(D)] TJ", "A B C D"},
                {"[(1)-300(2)-300(3)-300(4)] TJ", "1 2 3 4"},
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
+               {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
+               {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
                {"[(page)-200(1)-200(2)-200(3)] TJ", "page 1 2 3"},
                {"[(ar)(e)-200(a)-200(b)(us)] TJ", "are a bus"},

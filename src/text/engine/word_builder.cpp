@@ -195,11 +195,50 @@ void WordBuilder::shareSpaces() {
   }
 }
 
-/* Puts the current line, which ends before index `end`, into reading order, and returns its new end. On a
- * tagged page it can hold several blocks, such as the cells of a table, which are not mixed. */
+/* Returns where the cells of a table begin that the line shows: indexes of characters from which on all text
+ * lies beyond a wide gap. Only text in both directions is searched, since no other order depends on it. */
+Vector<size_t> WordBuilder::findCells(size_t end) const {
+  constexpr float leastGap = 2; /* in em */
+  const std::span line = std::span(chars_).subspan(line_.start, end - line_.start);
+  const PDTextRun& frame = chain_.runOf(line[0]);
+  const auto isLeftToRight = [](const PDTextRunChar& c) {
+    return c.is(kCharLetter) && !c.is(kCharHebrew | kCharArabic);
+  };
+  const auto isParallel = [&](const PDTextRunChar& c) { return chain_.runOf(c).hasDirectionOf(frame); };
+  if (std::ranges::none_of(line, isLeftToRight) || !std::ranges::all_of(line, isParallel)) return {};
+
+  struct Extent {
+    void add(const PDTextRunChar& c) {
+      if (c.is(kCharSpace)) return;
+      start = std::min(start, c.position);
+      end = std::max(end, c.end());
+    }
+    float start = INFINITY, end = -INFINITY;
+  };
+  Vector<Extent> following(line.size() + 1); /* of all text from each character on */
+  for (size_t at = line.size(); at-- > 0;) {
+    following[at] = following[at + 1];
+    following[at].add(line[at]);
+  }
+  Vector<size_t> starts;
+  Extent before;
+  for (size_t at = 0; at < line.size(); ++at) {
+    const float gap = std::max(following[at].start - before.end, before.start - following[at].end);
+    if (at > 0 && line[at].run != line[at - 1].run && std::isfinite(gap) && gap >= leastGap * sizeOf(frame))
+      starts.push_back(line_.start + at);
+    before.add(line[at]);
+  }
+  return starts;
+}
+
+/* Puts the current line, which ends before index `end`, into reading order, and returns its new end. It can
+ * hold several blocks, such as the cells of a table, which are not mixed. */
 size_t WordBuilder::reorderBlocks(size_t end) {
+  const Vector<size_t> cells = line_.hasRightToLeft ? findCells(end) : Vector<size_t>();
+  size_t inserted = 0;
   const auto startsBlock = [&](size_t at) {
-    return chars_[at].run != chars_[at - 1].run && chain_.runOf(chars_[at]).startsBlock;
+    return chars_[at].run != chars_[at - 1].run &&
+           (chain_.runOf(chars_[at]).startsBlock || std::ranges::binary_search(cells, at - inserted));
   };
   /* Where the blocks follow each other to the left, all their text is taken to do so. */
   const bool goesLeft = chars_[end - 1].position < chars_[line_.start].position;
@@ -218,6 +257,7 @@ size_t WordBuilder::reorderBlocks(size_t end) {
     }
     const bool mustSort = options.hasRightToLeft || line_.stepsBack;
     const size_t newEnd = mustSort ? reorderLine(chain_, start, blockEnd, options) : blockEnd;
+    inserted += newEnd - blockEnd;
     end += newEnd - blockEnd;
     start = newEnd;
   }
