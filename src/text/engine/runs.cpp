@@ -110,8 +110,8 @@ SpacedRow rowAround(const RunChain& chain, size_t run) {
   constexpr size_t farthest = 30; /* runs */
   size_t first = run, last = run;
   const auto goesOn = [&](size_t n) {
-    const float gap = gapAfter(chain, n);
-    return gap >= 0 && gap < widestLetterSpacing * sizeOf(chain.runs[n]);
+    const float gap = gapAfter(chain, n), least = std::max(chain.runs[n].charSpacing / 2, 0.0f);
+    return gap >= least && gap < widestLetterSpacing * sizeOf(chain.runs[n]);
   };
   while (first > 0 && run - first < farthest && goesOn(first - 1)) --first;
   while (last - run < farthest && goesOn(last)) ++last;
@@ -155,6 +155,15 @@ bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character
          !isRowInText(chain, row, 1.5f * gap);
 }
 
+/* Whether the character spacing of the run is that of a word which stands alone. Ghostscript writes the gaps
+ * between words as character spacing, too, for the few letters around them. */
+bool isSpacedWord(const RunChain& chain, size_t run) {
+  const float spacing = chain.runs[run].charSpacing;
+  const SpacedRow row = rowAround(chain, run);
+  return row.letters > 3 && spacing < widestSpacing(row.letters) * sizeOf(chain.runs[run]) &&
+         !isRowInText(chain, row, spacing / 2);
+}
+
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
   if (!a.hasBox || !b.hasBox) return false;
@@ -164,8 +173,7 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
-  if (!a.hasSpaces && position - spacing < character.end() + tolerance &&
-      spacing < widestSpacing(rowAround(chain, character.run).letters) * sizeOf(a))
+  if (!a.hasSpaces && position - spacing < character.end() + tolerance && isSpacedWord(chain, character.run))
     return false;
   if (a.count > 1 || next.run != character.run + 1) return true;
   return !(a.hasSpaces ? isLetterSpacing(chain, character.run)
