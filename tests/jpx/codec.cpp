@@ -122,6 +122,23 @@ TEST(Jpx, LossyFlatTilesKeepTheirColor) {
     }
 }
 
+/* Strips are too thin to be halved often. */
+TEST(Jpx, LossyThinGradientsStaySmooth) {
+  for (int height : {1, 3, 9}) {
+    EncoderOptions options;
+    options.width = 256;
+    options.height = height;
+    options.quality = 20;
+    std::vector<uint8_t> samples(static_cast<size_t>(256 * height));
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<uint8_t>(i % 256);
+    Encoder encoder(options);
+    encoder.CompressTile(samples);
+    Decoder decoder(source(encoder.EncodeImage()));
+    const std::vector<uint8_t> found = decoder.DecodeTile(0, 0, decoder.GetMaxRes(), 8, std::vector{0});
+    for (size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], samples[i], 8) << height;
+  }
+}
+
 TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   EncoderOptions options;
   options.width = 100;

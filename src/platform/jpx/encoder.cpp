@@ -92,10 +92,14 @@ std::vector<int> planesOf(const EncoderOptions& options, int levels) {
   const double dropped = bits - 8 + (100 - std::clamp(options.quality, 1, 100)) * planesPerPercent;
   /* The order in which the subbands lose their next plane, so that files are small for their quality. */
   constexpr double finest[] = {0.2, 0.2, 0.9}, coarser[] = {0.6, 0.6, 0.6};
+  /* Flat colors and gradients depend on the lowest level alone. Each halving doubles the precision that its
+   * samples have to spare: an image with few levels can only drop few of their planes. */
+  const double mostOfLowest = bits - 8 + levels + 1;
   std::vector<int> planes;
   for (int level = 0; level < levels; ++level)
     for (const double earlier : level > 0 && level == levels - 1 ? finest : coarser) {
-      const int kept = std::max(bits - static_cast<int>(dropped + earlier), 1);
+      const double lost = level > 0 ? dropped + earlier : std::min(dropped + earlier, mostOfLowest);
+      const int kept = std::max(bits - static_cast<int>(lost), 1);
       planes.push_back((kept * 16 + bits - 1) / bits);
     }
   return planes;
