@@ -53,6 +53,9 @@ TEST(Breaks, Formulas) {
                          {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
               "CO2 rises\nbelow")
         << index;
+  EXPECT_EQ(textOfPage("/H 10 Tf (x) Tj -3 Ts /H 5.8 Tf (i) Tj 4.5 Ts (2) Tj 0 Ts /H 10 Tf ( falls) Tj",
+                       {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+            "xi2 falls");
 }
 
 /* Some programs write the box of the few letters that a font has left, or even a fifth of that. */
