@@ -29,6 +29,7 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(A)-333(B)-333(C)-333(D)] TJ", "A B C D"},
                {"[(1)-300(2)-300(3)-300(4)] TJ", "1 2 3 4"},
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
+               {"3 Tc (1234) Tj", "1 2 3 4"},
                {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
                {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
@@ -52,6 +53,9 @@ TEST(Breaks, Formulas) {
                          {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
               "CO2 rises\nbelow")
         << index;
+  EXPECT_EQ(textOfPage("/H 10 Tf (x) Tj -3 Ts /H 5.8 Tf (i) Tj 4.5 Ts (2) Tj 0 Ts /H 10 Tf ( falls) Tj",
+                       {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+            "xi2 falls");
 }
 
 /* Some programs write the box of the few letters that a font has left, or even a fifth of that. */
@@ -199,6 +203,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf [<05D305D2> -400 <05D105D0>] TJ", "\u05D0\u05D1 \u05D2\u05D3"},
                {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
                {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"},
+               {"/U 10 Tf <0061002000310030> Tj 50 0 Td <00320030002005D0> Tj", "a 10 \u05D0 20"},
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
                {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
                {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},

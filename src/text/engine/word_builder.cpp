@@ -36,6 +36,15 @@ bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   return last.hasDirectionOf(run) && shared >= smaller / (isNear ? 4 : 2) && std::abs(gap) < larger / 4;
 }
 
+/* Whether the last run is the exponent behind an index, or the reverse, of the run before both. */
+bool isSecondIndex(const Vector<PDTextRun>& runs, float gap) {
+  if (runs.size() < 3) return false;
+  const PDTextRun &base = runs.end()[-3], &index = runs.end()[-2], &run = runs.back();
+  const float smaller = 0.85f * base.height();
+  return base.hasBox && index.height() < smaller && run.height() < smaller &&
+         isBesideIndex(base, index, index.start - base.end) && isBesideIndex(base, run, gap);
+}
+
 /* Whether the run goes on below `last` in a vertical line that a program made of upright characters, each in
  * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart. */
 bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
@@ -150,7 +159,9 @@ bool WordBuilder::relateToLastRun(size_t first) {
   end.flags |= flagsBetween(chain_, chain_.runs.size() - 2, chain_.runs.size() - 1);
   if (!run.hasBox || !last.hasBox) return true;
   const float start = positionIn(last, run, chars_[first].position);
-  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, start - end.end())) {
+  const float gap = start - end.end();
+  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
+      !isSecondIndex(chain_.runs, gap)) {
     constexpr char32_t firstEastAsian = 0x2E80;
     if (std::max(end.code, chars_[first].code) >= firstEastAsian && isNextInColumn(last, run)) {
       end.flags |= kGapTested;
