@@ -15,46 +15,6 @@ bool isLatinLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
 }
 
-/* Whether the run goes on below `last` in a vertical line that a program made of upright characters, each in
- * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart, and ruby
- * is smaller than the text below it. */
-bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
-  struct Cell {
-    float center, top, bottom;
-  };
-  const float em = std::max(sizeOf(last), sizeOf(run));
-  const auto cellOf = [&](const PDTextRun& part) -> Cell {
-    if (part.orientation == Orientation::downward)
-      return {(part.bottom + part.top) / 2, -part.start, -part.end};
-    const float top = part.baseline + 0.88f * em;
-    return {(part.start + part.end) / 2, top, top - em};
-  };
-  const auto fits = [&](const PDTextRun& part) {
-    return part.orientation == Orientation::downward ||
-           (part.orientation == Orientation::rightward && part.end - part.start < 1.2f * em);
-  };
-  if (std::min(sizeOf(last), sizeOf(run)) < 0.7f * em || !fits(last) || !fits(run)) return false;
-  const Cell above = cellOf(last), below = cellOf(run);
-  const float gap = above.bottom - below.top, widest = last.orientation == run.orientation ? 0.15f : 0.4f;
-  return std::abs(above.center - below.center) < 0.4f * em && gap > -0.4f * em && gap < widest * em;
-}
-
-/* Whether the run and the next one stand side by side on a horizontal line. */
-bool isBesideNext(const Vector<PDTextRun>& runs, size_t at) {
-  if (at + 1 >= runs.size()) return false;
-  const PDTextRun &run = runs[at], &next = runs[at + 1];
-  return run.orientation == Orientation::rightward && next.hasBox && !onDifferentLines(run, next) &&
-         std::abs(next.start - run.end) < sizeOf(run);
-}
-
-/* Whether a vertical line goes on after `character`, though `next` was taken for the start of a line. */
-bool isInColumn(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
-  constexpr char32_t firstEastAsian = 0x2E80;
-  return character.has(kLineEnds) && std::max(character.code, next.code) >= firstEastAsian &&
-         isNextInColumn(chain.runOf(character), chain.runOf(next)) && !isBesideNext(chain.runs, next.run) &&
-         (character.run == 0 || !isBesideNext(chain.runs, character.run - 1));
-}
-
 /* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
  * are also that far apart in a label that is spread over its cell. */
 bool endsCell(const RunChain& chain, size_t at) {
@@ -120,10 +80,6 @@ void WordBuilder::decideBreak(size_t at) {
 
   if (dropDuplicate(at)) return;
   if (run.charSpacing < 0 && !isTagged(run)) dropOverlappedSpace(at);
-  if (isInColumn(chain_, character, chars_[at + 1])) {
-    character.flags &= ~(kLineEnds | kBreak);
-    character.flags |= kGapTested | flagsBetween(chain_, character.run, chars_[at + 1].run);
-  }
   testGap(at);
   normalizeThai(at);
   applyClass(at);
