@@ -15,6 +15,13 @@ bool isLatinLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
 }
 
+/* Whether `next` goes on in the line an em or more away. */
+bool isFarFrom(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
+  const PDTextRun &run = chain.runOf(character), &nextRun = chain.runOf(next);
+  return !character.has(kLineEnds) && run.hasBox && nextRun.hasBox &&
+         positionIn(run, nextRun, next.position) >= character.end() + sizeOf(run);
+}
+
 /* Old Thai fonts keep shifted forms of vowels and tone marks in the private use area. Maps these back to
  * the standard characters. */
 void mapPrivateUse(PDTextRunChar& character, const PDTextRunChar& neighbor) {
@@ -206,12 +213,14 @@ void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) c
     character.flags &= ~kBreak;
 
   /* kCharUnlisted is the character class of ideographs, among others. Each character of that class is a
-   * word of its own, and a gap after an ideograph does not count as a space. */
+   * word of its own. Justified lines have gaps after ideographs, which do not count as spaces; those between
+   * the cells of a table are wider. */
   if (character.is(kCharUnlisted) || next.is(kCharUnlisted)) {
     character.flags |= kBreak;
     next.flags |= kBreakBefore;
     const bool endsBlock = nextRun.startsBlock && next.run != character.run;
-    if (isIdeographOrKana(character.code) && !endsBlock) character.flags &= ~kWhiteSpace;
+    if (isIdeographOrKana(character.code) && !endsBlock && !isFarFrom(chain_, character, next))
+      character.flags &= ~kWhiteSpace;
   }
 
   if (next.isContinuation()) {
