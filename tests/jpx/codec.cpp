@@ -291,6 +291,11 @@ TEST(Jpx, CutsLargeImagesIntoTiles) {
     EXPECT_EQ(encoder.tilesWide(), test.wide);
     EXPECT_EQ(encoder.tilesHigh(), test.high);
   }
+  /* More tiles than the decoder accepts. */
+  EncoderOptions options;
+  options.width = options.height = 4000;
+  options.tileWidth = options.tileHeight = 20;
+  EXPECT_RAISE(err::tooComplex, Encoder{options});
 }
 
 TEST(Jpx, FindsColorsAndOpacity) {

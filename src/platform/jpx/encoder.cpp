@@ -164,7 +164,8 @@ Encoder::Encoder(const EncoderOptions& given) : options_(withTiles(given)) {
   require(options.bits >= 1 && options.bits <= 16);
   tilesWide_ = (options.width - 1) / tileSide(options.tileWidth, options.width) + 1;
   tilesHigh_ = (options.height - 1) / tileSide(options.tileHeight, options.height) + 1;
-  require(int64_t{tilesWide_} * tilesHigh_ <= 65535, err::tooComplex);
+  const int64_t tiles = int64_t{tilesWide_} * tilesHigh_;
+  require(tiles <= mostTiles && tiles * options.components <= mostTileParts, err::tooComplex);
   InitEncoder();
 }
 
