@@ -56,7 +56,7 @@ class WordBuilder : public WordEngine {
   bool hyphenJoins(size_t at);
   void join(size_t at);
   bool punctuationStaysInWord(size_t at);
-  void applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) const;
+  void applyNeighbor(size_t at);
 
   WordWriter& writer_;
   RunChain& chain_;
