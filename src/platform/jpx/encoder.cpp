@@ -65,7 +65,7 @@ int tileSide(int wanted, int imageSide) { return wanted > 0 ? std::min(wanted, i
 /* Chooses tiles for a large image that was given none, or too large ones. A tile takes 10 bytes of memory for
  * each sample, and decoders refuse one that is too large. */
 EncoderOptions withTiles(EncoderOptions options) {
-  constexpr int64_t usualMost = 1 << 25, most = 1 << 27; /* samples in a tile */
+  constexpr int64_t usualMost = 1 << 26, most = 1 << 27; /* samples in a tile */
   constexpr int usualSide = 2048;
   const auto hasMoreThan = [&options](int64_t samples) {
     return int64_t{tileSide(options.tileWidth, options.width)} *
