@@ -30,6 +30,7 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(1)-300(2)-300(3)-300(4)] TJ", "1 2 3 4"},
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
                {"3 Tc (1234) Tj", "1 2 3 4"},
+               {"0.5 Tc [(the)-140(quick)-140(fox)] TJ", "the quick fox"},
                {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
                {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},

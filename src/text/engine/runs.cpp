@@ -174,9 +174,8 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
-  if (!a.hasSpaces && position - spacing < character.end() + tolerance &&
-      isSpacedWord(chain, character, next))
-    return false;
+  const bool isSpacing = spacing >= tolerance && position - spacing < character.end() + tolerance;
+  if (!a.hasSpaces && isSpacing && isSpacedWord(chain, character, next)) return false;
   if (a.count > 1 || next.run != character.run + 1) return true;
   return !(a.hasSpaces ? isLetterSpacing(chain, character.run)
                        : isLetterSpacingOfWord(chain, character, next));
