@@ -31,6 +31,8 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
                {"3 Tc (1234) Tj", "1 2 3 4"},
                {"0.5 Tc [(the)-140(quick)-140(fox)] TJ", "the quick fox"},
+               {"0.1 Tc [(so)-250(I)-250(saw)] TJ", "so I saw"},
+               {"[(w)-100(e)-300(s)-100(o)] TJ", "we so"},
                {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
                {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
