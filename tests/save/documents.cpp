@@ -789,6 +789,21 @@ TEST(Save, AFileSystemMayReadTheDocument) {
   EXPECT_GT(event, 10);
 }
 
+/* A page may be just being drawn with the resources that it inherits, which move into the page. */
+TEST(Save, LinearizingKeepsTheObjectsThatItMoves) {
+  Folder folder;
+  OpenDoc doc(newDocWithPages(2));
+  const KelObj pages = KelDictGet(PDDocGetPageObjByNum(doc, 0), atoms::Parent);
+  for (int32_t n = 0; n < 2; ++n) KelDictRemove(PDDocGetPageObjByNum(doc, n), atoms::Resources);
+  const KelObj resources = KelNewDict(doc.kel(), false, 0);
+  KelDictPut(resources, atoms::Font, KelNewDict(doc.kel(), false, 0));
+  KelDictPut(pages, atoms::Resources, resources);
+  save(doc, folder / "file.pdf", kPDSaveLinearized);
+  EXPECT_FALSE(KelDictKnown(pages, atoms::Resources));
+  EXPECT_EQ(KelObjGetType(resources), KelTypeDict);
+  EXPECT_TRUE(KelDictKnown(resources, atoms::Font));
+}
+
 /* An application may save what is left to save when a document closes. */
 TEST(Save, WhileTheDocumentCloses) {
   const BXNotifyDocWillCloseProc saveChanges = [](PDDoc doc, void*) {
