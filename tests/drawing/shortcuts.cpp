@@ -193,6 +193,30 @@ TEST(Polygons, GiveACurveNoSpikes) {
   }
 }
 
+TEST(Polygons, ShowTheBeginningOfADashThatEndsOutOfSight) {
+  constexpr IntRect visible{0, 0, 60, 10};
+  LineStyle line;
+  line.width = 2;
+  line.dashes = {20, 10};
+  Rasterizer rasterizer;
+  for (int start = -100; start < 60; ++start)
+    for (const bool toTheRight : {true, false}) {
+      const auto place = [&](int x) { return Point{toTheRight ? x : 60.0 - x, 5}; };
+      Path path;
+      path.moveTo(place(start));
+      path.lineTo(place(start + 1000));
+      Polygons outline;
+      stroke(path, line, {}, visible, 0.1, outline);
+      Shape shape;
+      rasterizer.fill(outline, false, visible, shape);
+      std::string drawn(60, '.'), expected = drawn;
+      for (const graphics::Run& run : shape.row(5)) std::fill_n(drawn.begin() + run.x, run.length, '#');
+      for (int x = std::max(start, 0); x < 60; ++x)
+        if ((x - start) % 30 < 20) expected[toTheRight ? x : 59 - x] = '#';
+      EXPECT_EQ(drawn, expected) << "from " << start;
+    }
+}
+
 /* Covered twice, its smoothed edges would look thicker. */
 TEST(Polygons, CoverALineThatReturnsOnce) {
   LineStyle line;

@@ -169,6 +169,9 @@ TEST(ColorSettings, WorkingSpacesTakeOnlyProfilesOfTheirFamily) {
   EXPECT_EQ(PDPrefSetWorkingRGB(data.data(), length), 0u);
   EXPECT_FALSE(PDPrefGetUseDefaultWorkingSpace(3));
   EXPECT_TRUE(working(workingRGB)->profile->equals(*other));
+  EXPECT_EQ(PDPrefSetWorkingRGB(nullptr, 0), 0u);
+  EXPECT_EQ(working(workingRGB)->profile, mainMonitorProfile());
+  EXPECT_EQ(PDPrefSetWorkingRGB(data.data(), length), 0u);
 
   EXPECT_EQ(BRSetWorkingSpace(3, "x"), umvGeneralError);
   EXPECT_EQ(BRSetWorkingSpace(workingRGB, "Monitor RGB - any"), 0u);

@@ -122,6 +122,23 @@ TEST(Jpx, LossyFlatTilesKeepTheirColor) {
     }
 }
 
+/* Strips are too thin to be halved often. */
+TEST(Jpx, LossyThinGradientsStaySmooth) {
+  for (int height : {1, 3, 9}) {
+    EncoderOptions options;
+    options.width = 256;
+    options.height = height;
+    options.quality = 20;
+    std::vector<uint8_t> samples(static_cast<size_t>(256 * height));
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<uint8_t>(i % 256);
+    Encoder encoder(options);
+    encoder.CompressTile(samples);
+    Decoder decoder(source(encoder.EncodeImage()));
+    const std::vector<uint8_t> found = decoder.DecodeTile(0, 0, decoder.GetMaxRes(), 8, std::vector{0});
+    for (size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], samples[i], 8) << height;
+  }
+}
+
 TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
   EncoderOptions options;
   options.width = 100;
@@ -258,6 +275,27 @@ TEST(Jpx, LossyTilesMayHaveAnySize) {
     ASSERT_EQ(found.size(), wanted.size());
     for (size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], wanted[i], 8) << test.tile;
   }
+}
+
+TEST(Jpx, CutsLargeImagesIntoTiles) {
+  const struct {
+    int side, tileWidth, tileHeight, wide, high;
+  } cases[] = {{9600, 0, 0, 5, 5}, {9600, 4800, 0, 2, 5}, {9600, 9600, 9600, 5, 5}, {3000, 0, 0, 1, 1}};
+  for (const auto& test : cases) {
+    EncoderOptions options;
+    options.width = options.height = test.side;
+    options.components = 3;
+    options.tileWidth = test.tileWidth;
+    options.tileHeight = test.tileHeight;
+    const Encoder encoder(options);
+    EXPECT_EQ(encoder.tilesWide(), test.wide);
+    EXPECT_EQ(encoder.tilesHigh(), test.high);
+  }
+  /* More tiles than the decoder accepts. */
+  EncoderOptions options;
+  options.width = options.height = 4000;
+  options.tileWidth = options.tileHeight = 20;
+  EXPECT_RAISE(err::tooComplex, Encoder{options});
 }
 
 TEST(Jpx, FindsColorsAndOpacity) {

@@ -193,6 +193,19 @@ TEST(UpdateFile, TakesThePlaceOfObjects) {
   EXPECT_STREQ(data, "xyz");
 }
 
+/* A document can have such names from its own file, and they come with each of its changed objects. */
+TEST(UpdateFile, MayHaveNamesLongerThanTheStandardAllows) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, true);
+  TestFile update;
+  update.text = "%PDFUpdate-1.6\n";
+  update.offsets = {0, 0, 0};
+  const std::string name(200, 'n');
+  update.add("/" + name).end("/Root 1 0 R", 4);
+  EXPECT_TRUE(merge(opened.doc, update.text));
+  EXPECT_EQ(KelNameGetString(KelDocGetObjByID(opened.doc, 4)), name);
+}
+
 TEST(UpdateFile, IsRefusedWhenItIsNone) {
   ThreeRevisions file;
   OpenedText opened(file.text, false);

@@ -105,6 +105,40 @@ TEST(PrintColors, OfEverySpaceLookAsTheyAreDrawn) {
   expectPrintsAsDrawn(TestDoc(pagesWith(pages, "/ColorSpace<<" + names + ">>", {{3, twoInks}})));
 }
 
+/* The default spaces have linear curves, for which Little CMS writes broken PostScript. */
+TEST(PrintColors, OfDefaultSpacesLookAsTheyAreDrawnInEveryKindOfMark) {
+  const color::CalRgb linear = {{.9642f, 1, .8249f},
+                                {},
+                                {.436f, .2225f, .0139f, .3851f, .7169f, .0971f, .1431f, .0606f, .7141f},
+                                {1, 1, 1}};
+  const struct {
+    std::string family, white, color, samples, ranges;
+    color::ProfileRef profile;
+  } cases[] = {
+      {"Gray", "1", ".4", "f", " 0 1", color::Profile::make(color::CalGray{{.9642f, 1, .8249f}, {}, 1})},
+      {"RGB", "1 1 1", ".4 .2 .2", "f33", " 0 1 0 1 0 1", color::Profile::make(linear)}};
+  for (const auto& [family, white, color, samples, ranges, profile] : cases) {
+    SCOPED_TRACE(family);
+    const std::string space = "/Device" + family, icc(profile->data().begin(), profile->data().end());
+    const std::string image = " cm BI/W 1/H 1/BPC 8/CS";
+    const std::string content =
+        space + " cs " + color + " sc 0 0 99 15 re f q 99 0 0 15 0 16" + image + space + " ID " + samples +
+        " EI Q q 99 0 0 15 0 32" + image + "/I/F/AHx ID 00> EI Q " +
+        "/S cs 1 sc 0 48 99 15 re f q 0 64 99 15 re W n /A sh Q 0 80 99 15 re W n /M sh";
+    const std::string resources = "/ColorSpace<</Default" + family + "[/ICCBased 3 0 R]/I[/Indexed" + space +
+                                  " 0(" + samples + ")]/S[/Separation/Spot" + space +
+                                  exponential(white, color) +
+                                  "]>>/Shading<</M 4 0 R/A<</ShadingType 2/Coords[0 0 99 0]/ColorSpace" +
+                                  space + "/Function" + exponential(color, color) + ">>>>";
+    const Objects objects = {
+        {3, pdfStream("/N " + std::to_string(samples.size()), icc)},
+        {4, pdfStream("/ShadingType 4/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/ColorSpace" +
+                          space + "/Decode[0 300 0 300" + ranges + "]",
+                      "\0\0\0"s + samples + "\0\xFF\0"s + samples + "\0\0\xFF"s + samples)}};
+    expectPrintsAsDrawn(TestDoc(pagesWith({content}, resources, objects)), {2, 3});
+  }
+}
+
 TEST(PrintColors, OfASpotInkDoNotTintThePageAroundIt) {
   const TestDoc doc(pagesWith({"1 g 0 0 100 100 re f"},
                               "/ExtGState<</T<</CA .5>>>>/ColorSpace<</S[/Separation/Spot/DeviceRGB" +

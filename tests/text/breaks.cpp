@@ -29,6 +29,9 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(A)-333(B)-333(C)-333(D)] TJ", "A B C D"},
                {"[(1)-300(2)-300(3)-300(4)] TJ", "1 2 3 4"},
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
+               {"3 Tc (1234) Tj", "1 2 3 4"},
+               {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
+               {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
                {"[(page)-200(1)-200(2)-200(3)] TJ", "page 1 2 3"},
                {"[(ar)(e)-200(a)-200(b)(us)] TJ", "are a bus"},
@@ -50,6 +53,9 @@ TEST(Breaks, Formulas) {
                          {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
               "CO2 rises\nbelow")
         << index;
+  EXPECT_EQ(textOfPage("/H 10 Tf (x) Tj -3 Ts /H 5.8 Tf (i) Tj 4.5 Ts (2) Tj 0 Ts /H 10 Tf ( falls) Tj",
+                       {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}),
+            "xi2 falls");
 }
 
 /* Some programs write the box of the few letters that a font has left, or even a fifth of that. */
@@ -75,10 +81,26 @@ TEST(Breaks, FormulasWithLargeSigns) {
             "r = S|x");
 }
 
+/* Justified lines have gaps between ideographs, and tables wider ones. Labels are spread over their cells. */
+TEST(Breaks, GapsBetweenIdeographs) {
+  EXPECT_EQ(textOfPage("/U 10 Tf [<3042> -500 <3044> -1500 <3046>] TJ"), "\u3042|\u3044 \u3046");
+  EXPECT_EQ(textOfPage("/U 10 Tf [<3042> -1500 <3044>] TJ"), "\u3042|\u3044");
+  EXPECT_EQ(textOfPage("/U 10 Tf 15 Tc <30423044> Tj"), "\u3042|\u3044");
+}
+
+/* Many programs write vertical lines as upright characters below each other, and turn Latin words. */
+TEST(Breaks, VerticalLinesOfUprightCharacters) {
+  EXPECT_EQ(textOfPage("/U 10 Tf 1 0 0 1 100 500 Tm <3042> Tj 0 -10 Td <00310032> Tj 0 -10 Td <3044> Tj "
+                       "0 -1 1 0 102 477 Tm <00610062> Tj 1 0 0 1 100 457 Tm <3046> Tj "
+                       "1 0 0 1 80 500 Tm <3048> Tj 0 -16 Td <304A> Tj"),
+            "\u3042|12|\u3044|ab|\u3046\n\u3048\n\u304A");
+}
+
 TEST(Breaks, RubyStaysApartFromItsLine) {
   EXPECT_EQ(
       textOfPage("/U 10 Tf <30423044> Tj 0 9 Td /U 5 Tf <3046304830463048> Tj 10 -9 Td /U 10 Tf <304A> Tj"),
       "\u3042|\u3044\n\u3046|\u3048|\u3046|\u3048\n\u304A");
+  EXPECT_EQ(textOfPage("0 9 Td /U 5 Tf <30423044> Tj 0 -9 Td /U 10 Tf <3046> Tj"), "\u3042|\u3044\n\u3046");
 }
 
 /* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
@@ -184,6 +206,8 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf [<05D305D2> -400 <05D105D0>] TJ", "\u05D0\u05D1 \u05D2\u05D3"},
                {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
                {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"},
+               {"/U 10 Tf <0061002000310030> Tj 50 0 Td <00320030002005D0> Tj", "a 10 \u05D0 20"},
+               {"/U 10 Tf <0061> Tj 30 0 Td <002005D105D0> Tj", "\u05D0\u05D1 a"},
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
                {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
                {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},
@@ -318,7 +342,13 @@ TEST(MarkedContent, Tags) {
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
         "-10 0 Td /P<</MCID 0>>BDC <00310032>Tj EMC",
-        "\u05D0\u05D1|12"}},
+        "\u05D0\u05D1|12"},
+       {"/U 10 Tf /P<</MCID 0>>BDC <0061002000310030>Tj EMC 50 0 Td /P<</MCID 1>>BDC <00320030002005D0>Tj "
+        "EMC",
+        "a 10 \u05D0 20"},
+       {"/U 10 Tf 50 0 Td /P<</MCID 0>>BDC <002E0031>Tj EMC -50 0 Td /P<</MCID 1>>BDC <00610062002005D0>Tj "
+        "EMC",
+        "1|. \u05D0 ab"}},
       tagged);
 
   const TestDoc doc(onePage("/P<</MCID 0>>BDC (one)Tj EMC", tagged));

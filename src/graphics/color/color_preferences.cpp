@@ -26,7 +26,11 @@ namespace {
  * working space off. Returns 0 or the error of `store`. */
 template <class Store>
 BRError changeWorkingSpace(int32_t selector, bool hasProfile, Store&& store) {
-  if (const BRError error = hasProfile ? store(*PDAcquireColorSettings()) : 0) return error;
+  const std::shared_ptr<ColorSettingsObj> settings = PDAcquireColorSettings();
+  if (!hasProfile)
+    settings->ResetWorkingSpace(selector); /* transparency would still be blended in it */
+  else if (const BRError error = store(*settings))
+    return error;
   uint8_t& turnedOff = globals().preferences.useDefaultWorkingSpace;
   /* The preference has a bit for each family; its position is the number of components. */
   const int family = 1 << componentsOf(selector);

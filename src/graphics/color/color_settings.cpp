@@ -146,6 +146,11 @@ void ColorSettingsObj::SetWorkingSpaceByDescription(int32_t selector, const char
     UMVSetSettingsString(settings_.get(), keyOf(selector), string.get());
 }
 
+void ColorSettingsObj::ResetWorkingSpace(int32_t selector) {
+  _cspaceCache[selector] = {};
+  if (settings_) UMVSetSettingsUnsigned32(settings_.get(), keyOf(selector), 0);
+}
+
 /* ---- Flags ---- */
 
 bool ColorSettingsObj::GetBlackPointCompensation() const {

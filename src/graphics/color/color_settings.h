@@ -35,6 +35,8 @@ class ColorSettingsObj : public BXAlloc {
   uint32_t SetWorkingSpaceUMVProfile(int32_t selector, const CUMVProfile& profile);
   /* Chooses an installed or built-in profile by its description. One that is not found gives the default. */
   void SetWorkingSpaceByDescription(int32_t selector, const char* description);
+  /* Makes the space the default one again. */
+  void ResetWorkingSpace(int32_t selector);
 
   bool GetBlackPointCompensation() const;
   void SetBlackPointCompensation(bool on);

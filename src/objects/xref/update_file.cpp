@@ -68,6 +68,7 @@ class KelUpdateFileSource final : public KelXRefSink {
     entry->generation = entry->saveGeneration = generation;
     entry->objStmNumber = 0;
     ObjParser parser(update_, offset);
+    parser.token.acceptsLongNames = true; /* a document that was opened with `repair` can have them */
     KelObjEntryLoadFromParser(entry, parser, false);
     entry->state = kelLoaded;
     entry->flags |= kelEntryInUpdateFile;

@@ -1,5 +1,6 @@
 #include "printing/fonts/font_names.h"
 
+#include "fonts/encodings/encoding_record.h"
 #include "fonts/realization/realized_font.h"
 #include "fonts/records/standard_fonts.h"
 #include "objects/entry.h"
@@ -11,9 +12,18 @@ namespace {
 
 constexpr std::string_view identitySuffix = "-Identity-H";
 
-bool isBase13Name(std::string_view name) {
+/* Whether the font's Differences name glyphs outside the standard Latin character set, such as Cyrillic
+ * letters. Printers may lack them in their Latin fonts. */
+bool namesRareGlyphs(PDFont font) {
+  return font->encodingIndex >= kPDFirstCustomEncoding && font->charSet == kPDStandardRomanCharSet &&
+         PDFontAcquireEncodingRec(font).charSet != kPDStandardRomanCharSet;
+}
+
+/* Whether `name` is that of a standard font that can show `font` on every printer. */
+bool isBase13Name(std::string_view name, PDFont font) {
   const StandardFont* standard = findStandardFont(name);
-  return standard && standard->encoding != NamedEncoding::zapfDingbats;
+  if (!standard || !standard->isLatin()) return standard && standard->encoding == NamedEncoding::symbol;
+  return !namesRareGlyphs(font);
 }
 
 bool looksLikeResourceName(std::string_view name) {
@@ -58,14 +68,15 @@ String PDFontAppendIdentityHSuffix(bool cidKeyed, std::string_view name) {
 }
 
 bool PSIsBase13Font(PDFont font) {
-  return isBase13Name(font->name()) && !font->isType0() && !font->isType3() && !PDFontCheckEmbedded(font);
+  return !font->isType0() && !font->isType3() && !PDFontCheckEmbedded(font) &&
+         isBase13Name(font->name(), font);
 }
 
 bool PSRealizedNameIsBase13(PDFont font) {
   const PDRealizedFont* realized = font->realized;
   return realized && !font->isType0() && realized->style == 0 &&
          !(realized->flags & (kRealizedEmbedded | kRealizedRenamed | kRealizedDefault)) &&
-         isBase13Name(realized->font->GetFontName());
+         isBase13Name(realized->font->GetFontName(), font);
 }
 
 }  // namespace tovk

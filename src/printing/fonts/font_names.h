@@ -31,9 +31,10 @@ String fitForDownload(std::string_view name);
 /* Returns the name of the Type 0 font that wraps the CIDFont `name`, or `name` itself unless `cidKeyed`. */
 String PDFontAppendIdentityHSuffix(bool cidKeyed, std::string_view name);
 
-/* Whether the font is a non-embedded Courier, Helvetica or Times (in any of the four styles) or Symbol. */
+/* Whether the font is a non-embedded Courier, Helvetica or Times (in any of the four styles) or Symbol, and
+ * its encoding names no glyphs that printers may lack in those fonts. */
 bool PSIsBase13Font(PDFont font);
-/* Whether the font was realized as an unmodified standard Courier, Helvetica, Times or Symbol. */
+/* The same for a font that was realized as an unmodified standard Courier, Helvetica, Times or Symbol. */
 bool PSRealizedNameIsBase13(PDFont font);
 
 }  // namespace tovk

@@ -15,6 +15,24 @@ bool isLatinLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
 }
 
+/* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
+ * are also that far apart in a label that is spread over its cell. */
+bool endsCell(const RunChain& chain, size_t at) {
+  const auto isFarFromNext = [&](size_t n) {
+    const PDTextRunChar &character = chain.chars[n], &next = chain.chars[n + 1];
+    const PDTextRun &run = chain.runOf(character), &nextRun = chain.runOf(next);
+    return run.hasBox && nextRun.hasBox &&
+           positionIn(run, nextRun, next.position) >= character.end() + sizeOf(run);
+  };
+  const auto isApart = [&](size_t n) {
+    return n + 1 >= chain.chars.size() || chain.chars[n].has(kLineEnds) || isFarFromNext(n);
+  };
+  if (chain.chars[at].has(kLineEnds) || !isFarFromNext(at)) return false;
+  const bool isSpread =
+      isIdeographOrKana(chain.chars[at + 1].code) && (at == 0 || isApart(at - 1)) && isApart(at + 1);
+  return !isSpread;
+}
+
 /* Old Thai fonts keep shifted forms of vowels and tone marks in the private use area. Maps these back to
  * the standard characters. */
 void mapPrivateUse(PDTextRunChar& character, const PDTextRunChar& neighbor) {
@@ -65,7 +83,7 @@ void WordBuilder::decideBreak(size_t at) {
   testGap(at);
   normalizeThai(at);
   applyClass(at);
-  applyNeighbor(character, chars_[at + 1]);
+  applyNeighbor(at);
 }
 
 /* Fake bold draws every glyph twice. Drops the character at `at` and returns true if the next glyph
@@ -190,7 +208,8 @@ bool WordBuilder::punctuationStaysInWord(size_t at) {
          (!previous || previous->isBlank() || previous->is(kCharDigit));
 }
 
-void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) const {
+void WordBuilder::applyNeighbor(size_t at) {
+  PDTextRunChar &character = chars_[at], &next = chars_[at + 1];
   if (next.has(kDelimiter)) {
     character.flags |= kBreak;
     return;
@@ -206,12 +225,14 @@ void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) c
     character.flags &= ~kBreak;
 
   /* kCharUnlisted is the character class of ideographs, among others. Each character of that class is a
-   * word of its own, and a gap after an ideograph does not count as a space. */
+   * word of its own. Justified lines have gaps after ideographs, which do not count as spaces; those between
+   * the cells of a table are wider. */
   if (character.is(kCharUnlisted) || next.is(kCharUnlisted)) {
     character.flags |= kBreak;
     next.flags |= kBreakBefore;
     const bool endsBlock = nextRun.startsBlock && next.run != character.run;
-    if (isIdeographOrKana(character.code) && !endsBlock) character.flags &= ~kWhiteSpace;
+    if (isIdeographOrKana(character.code) && !endsBlock && !endsCell(chain_, at))
+      character.flags &= ~kWhiteSpace;
   }
 
   if (next.isContinuation()) {

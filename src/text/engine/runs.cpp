@@ -110,8 +110,8 @@ SpacedRow rowAround(const RunChain& chain, size_t run) {
   constexpr size_t farthest = 30; /* runs */
   size_t first = run, last = run;
   const auto goesOn = [&](size_t n) {
-    const float gap = gapAfter(chain, n);
-    return gap >= 0 && gap < widestLetterSpacing * sizeOf(chain.runs[n]);
+    const float gap = gapAfter(chain, n), least = std::max(chain.runs[n].charSpacing / 2, 0.0f);
+    return gap >= least && gap < widestLetterSpacing * sizeOf(chain.runs[n]);
   };
   while (first > 0 && run - first < farthest && goesOn(first - 1)) --first;
   while (last - run < farthest && goesOn(last)) ++last;
@@ -155,6 +155,16 @@ bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character
          !isRowInText(chain, row, 1.5f * gap);
 }
 
+/* Whether the character spacing between the two is that of a word which stands alone. Ghostscript writes the
+ * gaps between words as character spacing, too, for the few letters around them. */
+bool isSpacedWord(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
+  if (character.is(kCharDigit) || next.is(kCharDigit)) return false;
+  const PDTextRun& run = chain.runOf(character);
+  const SpacedRow row = rowAround(chain, character.run);
+  return row.letters > 3 && run.charSpacing < widestSpacing(row.letters) * sizeOf(run) &&
+         !isRowInText(chain, row, run.charSpacing / 2);
+}
+
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
   if (!a.hasBox || !b.hasBox) return false;
@@ -165,7 +175,7 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
   if (!a.hasSpaces && position - spacing < character.end() + tolerance &&
-      spacing < widestSpacing(rowAround(chain, character.run).letters) * sizeOf(a))
+      isSpacedWord(chain, character, next))
     return false;
   if (a.count > 1 || next.run != character.run + 1) return true;
   return !(a.hasSpaces ? isLetterSpacing(chain, character.run)

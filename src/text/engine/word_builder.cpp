@@ -36,6 +36,39 @@ bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   return last.hasDirectionOf(run) && shared >= smaller / (isNear ? 4 : 2) && std::abs(gap) < larger / 4;
 }
 
+/* Whether the last run is the exponent behind an index, or the reverse, of the run before both. */
+bool isSecondIndex(const Vector<PDTextRun>& runs, float gap) {
+  if (runs.size() < 3) return false;
+  const PDTextRun &base = runs.end()[-3], &index = runs.end()[-2], &run = runs.back();
+  const float smaller = 0.85f * base.height();
+  return base.hasBox && index.height() < smaller && run.height() < smaller &&
+         isBesideIndex(base, index, index.start - base.end) && isBesideIndex(base, run, gap);
+}
+
+/* Whether the run goes on below `last` in a vertical line that a program made of upright characters, each in
+ * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart, and ruby
+ * is smaller than the text below it. */
+bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
+  struct Cell {
+    float center, top, bottom;
+  };
+  const float em = std::max(sizeOf(last), sizeOf(run));
+  const auto cellOf = [&](const PDTextRun& part) -> Cell {
+    if (part.orientation == Orientation::downward)
+      return {(part.bottom + part.top) / 2, -part.start, -part.end};
+    const float top = part.baseline + 0.88f * em;
+    return {(part.start + part.end) / 2, top, top - em};
+  };
+  const auto fits = [&](const PDTextRun& part) {
+    return part.orientation == Orientation::downward ||
+           (part.orientation == Orientation::rightward && part.end - part.start < 1.2f * em);
+  };
+  if (std::min(sizeOf(last), sizeOf(run)) < 0.7f * em || !fits(last) || !fits(run)) return false;
+  const Cell above = cellOf(last), below = cellOf(run);
+  const float gap = above.bottom - below.top, widest = last.orientation == run.orientation ? 0.15f : 0.4f;
+  return std::abs(above.center - below.center) < 0.4f * em && gap > -0.4f * em && gap < widest * em;
+}
+
 }  // namespace
 
 WordBuilder::WordBuilder(WordWriter& writer)
@@ -127,7 +160,14 @@ bool WordBuilder::relateToLastRun(size_t first) {
   end.flags |= flagsBetween(chain_, chain_.runs.size() - 2, chain_.runs.size() - 1);
   if (!run.hasBox || !last.hasBox) return true;
   const float start = positionIn(last, run, chars_[first].position);
-  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, start - end.end())) {
+  const float gap = start - end.end();
+  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
+      !isSecondIndex(chain_.runs, gap)) {
+    constexpr char32_t firstEastAsian = 0x2E80;
+    if (std::max(end.code, chars_[first].code) >= firstEastAsian && isNextInColumn(last, run)) {
+      end.flags |= kGapTested;
+      return true;
+    }
     end.flags |= kLineEnds | kBreak;
     return true;
   }
@@ -167,14 +207,81 @@ void WordBuilder::shareSpaces() {
   }
 }
 
+/* Returns where the cells of a table begin that the line shows: indexes of characters from which on all text
+ * lies beyond a wide gap without a space, which a justified line would have. Only text in both directions is
+ * searched, since no other order depends on it. */
+Vector<size_t> WordBuilder::findCells(size_t end) const {
+  constexpr float leastGap = 2; /* in em */
+  const std::span line = std::span(chars_).subspan(line_.start, end - line_.start);
+  const PDTextRun& frame = chain_.runOf(line[0]);
+  const auto isLeftToRight = [](const PDTextRunChar& c) {
+    return c.is(kCharLetter) && !c.is(kCharHebrew | kCharArabic);
+  };
+  const auto isParallel = [&](const PDTextRunChar& c) { return chain_.runOf(c).hasDirectionOf(frame); };
+  if (std::ranges::none_of(line, isLeftToRight) || !std::ranges::all_of(line, isParallel)) return {};
+
+  struct Extent {
+    void add(const PDTextRunChar& c) {
+      if (c.is(kCharSpace)) return;
+      start = std::min(start, c.position);
+      end = std::max(end, c.end());
+    }
+    float start = INFINITY, end = -INFINITY;
+  };
+  Vector<Extent> following(line.size() + 1); /* of all text from each character on */
+  for (size_t at = line.size(); at-- > 0;) {
+    following[at] = following[at + 1];
+    following[at].add(line[at]);
+  }
+  Vector<size_t> starts;
+  Extent before;
+  for (size_t at = 1; at < line.size(); ++at) {
+    const PDTextRunChar &last = line[at - 1], &next = line[at];
+    before.add(last);
+    if (last.run == next.run || last.is(kCharSpace) || next.is(kCharSpace)) continue;
+    const float gap = std::max(following[at].start - before.end, before.start - following[at].end);
+    if (gap >= leastGap * sizeOf(frame)) starts.push_back(line_.start + at);
+  }
+  return starts;
+}
+
+/* Puts the current line, which ends before index `end`, into reading order, and returns its new end. It can
+ * hold several blocks, such as the cells of a table, which are not mixed. */
+size_t WordBuilder::reorderBlocks(size_t end) {
+  const Vector<size_t> cells = line_.hasRightToLeft ? findCells(end) : Vector<size_t>();
+  size_t inserted = 0;
+  const auto startsBlock = [&](size_t at) {
+    return chars_[at].run != chars_[at - 1].run &&
+           (chain_.runOf(chars_[at]).startsBlock || std::ranges::binary_search(cells, at - inserted));
+  };
+  /* Where the blocks follow each other to the left, all their text is taken to do so. */
+  const bool goesLeft = chars_[end - 1].position < chars_[line_.start].position;
+  LineOrderOptions options = {.hasRightToLeft = line_.hasRightToLeft,
+                              .paragraphIsLeftToRight = writer_.finder.leftToRight,
+                              .gapsEndWords = !options_.noGapBreak};
+  for (size_t start = line_.start; start < end;) {
+    size_t blockEnd = start + 1;
+    uint32_t classes = chars_[start].classes;
+    for (; blockEnd < end && !(line_.hasRightToLeft && startsBlock(blockEnd)); ++blockEnd)
+      classes |= chars_[blockEnd].classes;
+    if (blockEnd - start < end - line_.start) {
+      const bool isRightToLeft = classes & (kCharHebrew | kCharArabic), hasLetters = classes & kCharLetter;
+      options.hasRightToLeft = isRightToLeft || (goesLeft && !hasLetters);
+      if (goesLeft) options.paragraphIsLeftToRight = false;
+    }
+    const bool mustSort = options.hasRightToLeft || line_.stepsBack;
+    const size_t newEnd = mustSort ? reorderLine(chain_, start, blockEnd, options) : blockEnd;
+    inserted += newEnd - blockEnd;
+    end += newEnd - blockEnd;
+    start = newEnd;
+  }
+  return end;
+}
+
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
-  if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered) {
-    end = reorderLine(chain_, line_.start, end,
-                      {.hasRightToLeft = line_.hasRightToLeft,
-                       .paragraphIsLeftToRight = writer_.finder.leftToRight,
-                       .gapsEndWords = !options_.noGapBreak});
-  }
+  if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
+    end = reorderBlocks(end);
   end = composeAccents(end);
   /* The break rules (breaks.cpp) look ahead to the next code that is not a space, so takeWords must stop
    * before the line's last such code. */

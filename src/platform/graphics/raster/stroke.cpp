@@ -285,6 +285,7 @@ class Dasher {
     left_ -= end - at;
     if (left_ < 0) left_ = 0;
     if (end < total) {
+      if (on()) piece_.push_back(p + direction * end); /* a dash that ends out of sight */
       finish();
       advance(total - end);
     }

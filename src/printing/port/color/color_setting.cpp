@@ -112,6 +112,7 @@ void prepareColorsOf(PDPSPrintPortImpl& port, const Space* space) {
 }
 
 OutputColor SimplifyConstantPaint(PDPSPrintPortImpl& port, ColorSpaceRef space, std::vector<float> values) {
+  if (!space->isProcess()) space = withDefaultProfile(port, space);
   if (space->family == Space::indexed) {
     values = lookUpColor(*space, values[0]);
     space = ColorSpaceRef(space->base);

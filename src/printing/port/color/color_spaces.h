@@ -19,6 +19,11 @@ struct OutputColorSpace {
  * host-based separations. */
 OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
+/* Returns `space` with a DefaultGray, DefaultRGB or DefaultCMYK of the page in place of a device space, which
+ * may also be the base or alternate of `space`. Colors set by g, rg or k come with that space already. */
+graphics::ColorSpaceRef withDefaultProfile(const PDPSPrintPortImpl& port,
+                                           const graphics::ColorSpaceRef& space);
+
 /* Returns the process (gray, RGB, CMYK or Lab) space at the end of the chain of base and alternate spaces,
  * or null. */
 const graphics::ColorSpace* processSpaceBehind(const graphics::ColorSpace& space);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "graphics/color/color_space.h"
+#include "graphics/color/color_state.h"
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/color/device_space.h"
 #include "printing/port/print_port.h"
@@ -19,12 +20,12 @@ OutputColorSpace convertedToDevice(const ColorSpaceRef& space) {
   return {true, deviceSpaceBehind(*space), space};
 }
 
-/* Returns `space` with device color in place of calibrated color, whether `space` itself, its base or its
- * alternate is the calibrated one. Lab is not replaced. */
-ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
-  if (space->isProcess())
-    return space->profile && space->family != Space::lab ? deviceSpaceBehind(*space) : space;
-  const ColorSpaceRef base = UncalibratedColorSpace(space->base);
+/* Returns `space` with `replace` applied to the process space behind it: to itself, its base or its
+ * alternate. */
+template <class Replace>
+ColorSpaceRef withProcessSpace(const ColorSpaceRef& space, const Replace& replace) {
+  if (space->isProcess()) return replace(space);
+  const ColorSpaceRef base = withProcessSpace(space->base, replace);
   if (base == space->base) return space;
   switch (space->family) {
     case Space::indexed:
@@ -33,6 +34,13 @@ ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
       return QELNewSeparation2ColorSpace(space->colorants[0], base, space->tint, space->isSpot, 0);
     default: return QELNewDeviceNColorSpace(space->colorants, base, space->tint);
   }
+}
+
+/* Returns `space` with device color in place of calibrated color, except Lab. */
+ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
+  return withProcessSpace(space, [](const ColorSpaceRef& process) {
+    return process->profile && process->family != Space::lab ? deviceSpaceBehind(*process) : process;
+  });
 }
 
 /* Returns false for a DeviceN space that names All or repeats a colorant, which PostScript rejects. */
@@ -102,6 +110,19 @@ OutputColorSpace AlternateConversionSpaces(PDPSPrintPortImpl& port, const Space&
 }
 
 }  // namespace
+
+ColorSpaceRef withDefaultProfile(const PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  const graphics::ColorOptions options = port.colorOptions();
+  const graphics::ProfileRef profiles[] = {options.gray, options.rgb, options.cmyk};
+  const bool hasDefaults = std::ranges::any_of(profiles, [](const auto& profile) { return bool(profile); });
+  if (!hasDefaults || port.job.plates.onHost() || !processSpaceBehind(*space)) return space;
+  return withProcessSpace(space, [&](const ColorSpaceRef& process) {
+    const bool isDevice = !process->profile && process->family <= Space::cmyk;
+    const CQELColorSpace byDefault =
+        isDevice ? colorState().spaces.GetICCSpace(profiles[process->family]) : CQELColorSpace();
+    return byDefault ? byDefault : process;
+  });
+}
 
 const Space* processSpaceBehind(const Space& given) {
   const Space* space = &given;

@@ -27,7 +27,7 @@ OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& i
   const ColorSpaceRef base = withoutIndexes(space);
   if (level == 1 && !base->isProcess()) return {true, deviceSpaceBehind(*base), deviceSpaceBehind(*base)};
   if (level == 1 || HasNoneColorant(*base) || (level == 2 && !base->isProcess())) space = base;
-  const OutputColorSpace output = ChooseOutputColorSpace(port, space);
+  const OutputColorSpace output = ChooseOutputColorSpace(port, withDefaultProfile(port, space));
   if (output.convert) return output;
   /* The procsets can drop None components only from 8-bit samples. Ghostscript misreads smaller samples in
    * Lab, and those of several components with a Decode array. */

@@ -173,7 +173,9 @@ void WriteShadingOrRef(PDPSPrintPortImpl& port, const Shading& given, ShadingUse
   const auto& shading = use == ShadingUse::fill ? static_cast<const Shading&>(*originalPaint(given)) : given;
   if (touchingEnd(shading, use)) return WriteShadingDict(port, shading, use);
   const Resource<ShadingDict> source = Resource<ShadingDict>::ofContainer(&shading);
-  if (source && !port.flattening && EmitPSRef(port, source->object(), ResKind::shading)) return;
+  /* What is defined ahead of the pages does not know their default color spaces. */
+  const bool isAsDefined = !port.flattening && withDefaultProfile(port, shading.space) == shading.space;
+  if (source && isAsDefined && EmitPSRef(port, source->object(), ResKind::shading)) return;
   writeSharedObject(port, CTAVContainer(const_cast<Shading*>(&shading)), ResKind::shading,
                     [&] { WriteShadingDict(port, shading, use); });
 }

@@ -37,7 +37,7 @@ ColorSpaceRef PSOutputColorSpace(const PDPSPrintPortImpl& port, const ColorSpace
   const bool keeps =
       space->family <= Space::cmyk || space->family == Space::separation ||
       (space->family == Space::deviceN && (port.job.plates.onHost() || goesInkByInk(port, *space)));
-  return keeps ? space : deviceSpaceBehind(*space);
+  return withDefaultProfile(port, keeps ? space : deviceSpaceBehind(*space));
 }
 
 void paintInBands(PDPSPrintPortImpl& port, const Shading& shading, const Raster& raster) {

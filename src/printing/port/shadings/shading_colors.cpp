@@ -9,7 +9,7 @@ using graphics::ColorSpaceRef;
 using Space = graphics::ColorSpace;
 
 ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space, bool withNones) {
-  OutputColorSpace output = ChooseOutputColorSpace(port, space);
+  OutputColorSpace output = ChooseOutputColorSpace(port, withDefaultProfile(port, space));
   if (output.writeSpace->family == Space::indexed)
     output = {true, deviceSpaceBehind(*space), deviceSpaceBehind(*space)};
   writeSpace_ = output.writeSpace;
