@@ -94,6 +94,7 @@ TEST(Breaks, VerticalLinesOfUprightCharacters) {
                        "0 -1 1 0 102 477 Tm <00610062> Tj 1 0 0 1 100 457 Tm <3046> Tj "
                        "1 0 0 1 80 500 Tm <3048> Tj 0 -16 Td <304A> Tj"),
             "\u3042|12|\u3044|ab|\u3046\n\u3048\n\u304A");
+  EXPECT_EQ(textOfPage("/U 10 Tf <3042> Tj 0 -10 Td <3044> Tj 10 0 Td <3046> Tj"), "\u3042\n\u3044|\u3046");
 }
 
 TEST(Breaks, RubyStaysApartFromItsLine) {

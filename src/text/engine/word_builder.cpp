@@ -69,6 +69,14 @@ bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
   return std::abs(above.center - below.center) < 0.4f * em && gap > -0.4f * em && gap < widest * em;
 }
 
+/* Whether the run and the next one stand side by side on a horizontal line. */
+bool isBesideNext(const Vector<PDTextRun>& runs, size_t at) {
+  if (at + 1 >= runs.size()) return false;
+  const PDTextRun &run = runs[at], &next = runs[at + 1];
+  return run.orientation == Orientation::rightward && next.hasBox && !onDifferentLines(run, next) &&
+         std::abs(next.start - run.end) < sizeOf(run);
+}
+
 }  // namespace
 
 WordBuilder::WordBuilder(WordWriter& writer)
@@ -278,8 +286,19 @@ size_t WordBuilder::reorderBlocks(size_t end) {
   return end;
 }
 
+/* Ends the line before the current one if both were taken for a vertical line, but have text beside them. */
+void WordBuilder::separateHorizontalLines() {
+  if (line_.start == 0 || line_.start == chars_.size()) return;
+  PDTextRunChar& last = chars_[line_.start - 1];
+  const size_t run = last.run, next = chars_[line_.start].run;
+  if (last.has(kGapTested) && isNextInColumn(chain_.runs[run], chain_.runs[next]) &&
+      (isBesideNext(chain_.runs, next) || (run > 0 && isBesideNext(chain_.runs, run - 1))))
+    last.flags |= kLineEnds | kBreak;
+}
+
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
+  separateHorizontalLines();
   if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
     end = reorderBlocks(end);
   end = composeAccents(end);
