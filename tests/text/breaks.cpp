@@ -276,13 +276,12 @@ TEST(Fonts, GlyphNames) {
   const auto font = [](const std::string& name, const std::string& rest) {
     return "/" + name + "<</Type/Font/Subtype/Type1" + rest + ">>";
   };
+  const std::string names = "/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE/uni004B0416";
   const TextPageParts parts = {
-      .fonts =
-          font("D",
-               "/BaseFont/Courier/Encoding<</Differences[65/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE]>>") +
-          font("S", "/BaseFont/Symbol") + font("B", "/BaseFont/SymbolMT,Bold") +
-          font("Z", "/BaseFont/ZapfDingbats") + font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
-  expectWords({{"/D 10 Tf (ABCDEFG) Tj", "ČαЖfifflAOE"},
+      .fonts = font("D", "/BaseFont/Courier/Encoding<</Differences[65" + names + "]>>") +
+               font("S", "/BaseFont/Symbol") + font("B", "/BaseFont/SymbolMT,Bold") +
+               font("Z", "/BaseFont/ZapfDingbats") + font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
+  expectWords({{"/D 10 Tf (ABCDEFGH) Tj", "ČαЖfifflAOEKЖ"},
                {"/S 10 Tf (ab) Tj", "αβ"},
                {"/B 10 Tf (ab) Tj", "αβ"},
                {"/Z 10 Tf (4) Tj", "✔"},
