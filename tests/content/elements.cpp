@@ -67,6 +67,19 @@ TEST(Elements, AMatrixThatIsReadAndSetKeepsItsExactNumbers) {
             sides({box.left + fix(1), box.top + fix(5), box.right + fix(1), box.bottom + fix(5)}));
 }
 
+/* As in the lower pages of a long web page. */
+TEST(Elements, APathCanBeMovedWhereTheTranslationIsBeyond16_16) {
+  const ContentRef content =
+      ContentPage("0.75 0 0 -0.75 0 36800 cm 100 48900 50 40 re 200 48900 m 240 48940 l S").parse();
+  const ElementRef path = content->elements[0];
+  EXPECT_EQ(sides(path->bbox()), (std::vector<double>{71.25, 91.25, 183.75, 128.75}));
+  BXFixedMatrix matrix;
+  PDEElementGetMatrix(path.get(), &matrix);
+  matrix.v += fix(5);
+  PDEElementSetMatrix(path.get(), &matrix);
+  EXPECT_EQ(sides(path->bbox()), (std::vector<double>{71.25, 96.25, 183.75, 133.75}));
+}
+
 TEST(Elements, AContentCannotHoldItself) {
   const auto make = [](const ContentRef& content) {
     const auto container = own(PDEContainerCreate(atoms::A, nullptr, false));

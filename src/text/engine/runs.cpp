@@ -155,13 +155,14 @@ bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character
          !isRowInText(chain, row, 1.5f * gap);
 }
 
-/* Whether the character spacing of the run is that of a word which stands alone. Ghostscript writes the gaps
- * between words as character spacing, too, for the few letters around them. */
-bool isSpacedWord(const RunChain& chain, size_t run) {
-  const float spacing = chain.runs[run].charSpacing;
-  const SpacedRow row = rowAround(chain, run);
-  return row.letters > 3 && spacing < widestSpacing(row.letters) * sizeOf(chain.runs[run]) &&
-         !isRowInText(chain, row, spacing / 2);
+/* Whether the character spacing between the two is that of a word which stands alone. Ghostscript writes the
+ * gaps between words as character spacing, too, for the few letters around them. */
+bool isSpacedWord(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
+  if (character.is(kCharDigit) || next.is(kCharDigit)) return false;
+  const PDTextRun& run = chain.runOf(character);
+  const SpacedRow row = rowAround(chain, character.run);
+  return row.letters > 3 && run.charSpacing < widestSpacing(row.letters) * sizeOf(run) &&
+         !isRowInText(chain, row, run.charSpacing / 2);
 }
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
@@ -173,7 +174,8 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
-  if (!a.hasSpaces && position - spacing < character.end() + tolerance && isSpacedWord(chain, character.run))
+  if (!a.hasSpaces && position - spacing < character.end() + tolerance &&
+      isSpacedWord(chain, character, next))
     return false;
   if (a.count > 1 || next.run != character.run + 1) return true;
   return !(a.hasSpaces ? isLetterSpacing(chain, character.run)

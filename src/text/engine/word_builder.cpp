@@ -36,8 +36,18 @@ bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   return last.hasDirectionOf(run) && shared >= smaller / (isNear ? 4 : 2) && std::abs(gap) < larger / 4;
 }
 
+/* Whether the last run is the exponent behind an index, or the reverse, of the run before both. */
+bool isSecondIndex(const Vector<PDTextRun>& runs, float gap) {
+  if (runs.size() < 3) return false;
+  const PDTextRun &base = runs.end()[-3], &index = runs.end()[-2], &run = runs.back();
+  const float smaller = 0.85f * base.height();
+  return base.hasBox && index.height() < smaller && run.height() < smaller &&
+         isBesideIndex(base, index, index.start - base.end) && isBesideIndex(base, run, gap);
+}
+
 /* Whether the run goes on below `last` in a vertical line that a program made of upright characters, each in
- * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart. */
+ * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart, and ruby
+ * is smaller than the text below it. */
 bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
   struct Cell {
     float center, top, bottom;
@@ -53,10 +63,18 @@ bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
     return part.orientation == Orientation::downward ||
            (part.orientation == Orientation::rightward && part.end - part.start < 1.2f * em);
   };
-  if (!fits(last) || !fits(run)) return false;
+  if (std::min(sizeOf(last), sizeOf(run)) < 0.7f * em || !fits(last) || !fits(run)) return false;
   const Cell above = cellOf(last), below = cellOf(run);
   const float gap = above.bottom - below.top, widest = last.orientation == run.orientation ? 0.15f : 0.4f;
   return std::abs(above.center - below.center) < 0.4f * em && gap > -0.4f * em && gap < widest * em;
+}
+
+/* Whether the run and the next one stand side by side on a horizontal line. */
+bool isBesideNext(const Vector<PDTextRun>& runs, size_t at) {
+  if (at + 1 >= runs.size()) return false;
+  const PDTextRun &run = runs[at], &next = runs[at + 1];
+  return run.orientation == Orientation::rightward && next.hasBox && !onDifferentLines(run, next) &&
+         std::abs(next.start - run.end) < sizeOf(run);
 }
 
 }  // namespace
@@ -150,7 +168,9 @@ bool WordBuilder::relateToLastRun(size_t first) {
   end.flags |= flagsBetween(chain_, chain_.runs.size() - 2, chain_.runs.size() - 1);
   if (!run.hasBox || !last.hasBox) return true;
   const float start = positionIn(last, run, chars_[first].position);
-  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, start - end.end())) {
+  const float gap = start - end.end();
+  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
+      !isSecondIndex(chain_.runs, gap)) {
     constexpr char32_t firstEastAsian = 0x2E80;
     if (std::max(end.code, chars_[first].code) >= firstEastAsian && isNextInColumn(last, run)) {
       end.flags |= kGapTested;
@@ -196,7 +216,8 @@ void WordBuilder::shareSpaces() {
 }
 
 /* Returns where the cells of a table begin that the line shows: indexes of characters from which on all text
- * lies beyond a wide gap. Only text in both directions is searched, since no other order depends on it. */
+ * lies beyond a wide gap without a space, which a justified line would have. Only text in both directions is
+ * searched, since no other order depends on it. */
 Vector<size_t> WordBuilder::findCells(size_t end) const {
   constexpr float leastGap = 2; /* in em */
   const std::span line = std::span(chars_).subspan(line_.start, end - line_.start);
@@ -222,11 +243,12 @@ Vector<size_t> WordBuilder::findCells(size_t end) const {
   }
   Vector<size_t> starts;
   Extent before;
-  for (size_t at = 0; at < line.size(); ++at) {
+  for (size_t at = 1; at < line.size(); ++at) {
+    const PDTextRunChar &last = line[at - 1], &next = line[at];
+    before.add(last);
+    if (last.run == next.run || last.is(kCharSpace) || next.is(kCharSpace)) continue;
     const float gap = std::max(following[at].start - before.end, before.start - following[at].end);
-    if (at > 0 && line[at].run != line[at - 1].run && std::isfinite(gap) && gap >= leastGap * sizeOf(frame))
-      starts.push_back(line_.start + at);
-    before.add(line[at]);
+    if (gap >= leastGap * sizeOf(frame)) starts.push_back(line_.start + at);
   }
   return starts;
 }
@@ -264,8 +286,19 @@ size_t WordBuilder::reorderBlocks(size_t end) {
   return end;
 }
 
+/* Ends the line before the current one if both were taken for a vertical line, but have text beside them. */
+void WordBuilder::separateHorizontalLines() {
+  if (line_.start == 0 || line_.start == chars_.size()) return;
+  PDTextRunChar& last = chars_[line_.start - 1];
+  const size_t run = last.run, next = chars_[line_.start].run;
+  if (last.has(kGapTested) && isNextInColumn(chain_.runs[run], chain_.runs[next]) &&
+      (isBesideNext(chain_.runs, next) || (run > 0 && isBesideNext(chain_.runs, run - 1))))
+    last.flags |= kLineEnds | kBreak;
+}
+
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
+  separateHorizontalLines();
   if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
     end = reorderBlocks(end);
   end = composeAccents(end);
