@@ -44,7 +44,7 @@ int32_t versionOf(KelObj encrypt) { return KelDictGetIntOrDefault(encrypt, atoms
 class SavingScope : NotCopied {
  public:
   explicit SavingScope(PDDocRec& doc) : doc_(doc) {
-    require(!doc.saving && !doc.closing);
+    require(!doc.saving);
     doc.saving = true;
   }
   ~SavingScope() { doc_.saving = false; }
@@ -336,7 +336,10 @@ void DocumentSave::writeUpdateWithoutRevisions() {
  * save raised. */
 void DocumentSave::saveInto(NewFile& file) {
   request_.finish = [&] { file.TakePlace(); };
+  /* A client's file system may draw the document meanwhile, which seems empty while the new file is read. */
+  const int32_t pageCount = doc_.pageCount;
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
+  doc_.pageCount = pageCount;
   if (kel_->file == file.Get()) {
     doc_.linearized.reset();
     const BXFile old = std::exchange(doc_.file, file.Release());

@@ -29,6 +29,24 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   EXPECT_EQ(occurrences(printed(doc, params), "%Tile 4096 End"), 3u);
 }
 
+TEST(PrintTransparency, ShowsNoLineBetweenTiles) {
+  const TestDoc doc(pagesWith({"1 0 0 rg 0 0 24 24 re f /H gs 0 0 1 rg 0 0 24 24 re f"}, halfOpaque, {},
+                              "/MediaBox[0 0 24 24]"));
+  FlattenerSettingsRec tiles = FLATTENER_SETTINGS_DEFAULTS;
+  tiles.tilingMode = kPDFlattenInTiles;
+  tiles.tileSize = 12;
+  PrintParamsRec params = paramsFor(2);
+  params.flattenerSettings = &tiles;
+  /* The tiles meet between two samples of their images, but inside a pixel of the printer. */
+  const Printout printout = ghostscript(printed(doc, params), "-r100");
+  ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
+  const Picture& page = printout.pages[0];
+  for (int i = 12; i < 20; ++i) {
+    EXPECT_EQ(page.at(i, 8), page.at(8, 8)) << i;
+    EXPECT_EQ(page.at(8, i), page.at(8, 8)) << i;
+  }
+}
+
 namespace {
 
 /* Drawing for printing, which expectPrintsAsDrawn compares with, treats colors as printing does. */

@@ -130,6 +130,20 @@ TEST(PrintText, HasItsFontsOnEveryPageUnderEveryPolicy) {
   }
 }
 
+TEST(PrintText, TakesTheStyleOfTheCallerInAFormThatIsDefinedOnce) {
+  const TestDoc doc(pagesWith(
+      {"/T Do", "3 Tr /T Do", "50 Tz /T Do"}, "/XObject<</T 3 0 R>>",
+      {{3, pdfStream("/Subtype/Form/BBox[0 0 99 99]/Resources<</Font<</F" + simpleFont("Symbol") + ">>>>",
+                     show("F", "(ab) Tj"))}}));
+  PrintParamsRec params = paramsFor(2);
+  params.collectResources = true;
+  const std::string job = printed(doc, params);
+  EXPECT_EQ(occurrences(job, "/Form findRes execform"), 1u);
+  const Printout printout = ghostscript(job);
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  for (const int page : {0, 1, 2}) EXPECT_LT(difference(printout.pages.at(page), drawn(doc, page)), 0.01);
+}
+
 TEST(PrintText, LeavesStandardFontsToThePrinterByDefault) {
   const TestDoc doc(pagesOfText());
   PrintParamsRec params = paramsFor(2);
@@ -145,9 +159,9 @@ TEST(PrintText, LeavesStandardFontsToThePrinterByDefault) {
 }
 
 TEST(PrintText, TakesThePrintersStandardFontForItsAliasAndImitatesStyles) {
-  const TestDoc doc(
-      pagesWith({show("F", "(Ha) Tj"), show("G", "(ab) Tj")},
-                "/Font<</F" + simpleFont("Arial") + "/G" + simpleFont("Symbol,BoldItalic") + ">>"));
+  const TestDoc doc(pagesWith({show("F", "(Ha) Tj"), show("G", "(ab) Tj"), show("H", "(HI) Tj")},
+                              "/Font<</F" + simpleFont("Arial") + "/G" + simpleFont("Symbol,BoldItalic") +
+                                  "/H" + simpleFont("TimesNewRoman,Italic") + ">>"));
   PrintParamsRec params = paramsFor(2);
   params.fontPolicyBase13 = kPDSendNever;
   EXPECT_EQ(occurrences(printed(doc, params), "/Helvetica -1 TZ"), 1u);
@@ -155,7 +169,7 @@ TEST(PrintText, TakesThePrintersStandardFontForItsAliasAndImitatesStyles) {
 
   params.fontPolicyType1 = kPDSendNever;
   const std::string job = printed(doc, params);
-  EXPECT_EQ(occurrences(job, " MakeBold\r"), 2u); /* each page has a font of its own */
+  EXPECT_EQ(occurrences(job, " MakeBold\r"), 3u); /* each page has a font of its own */
   EXPECT_LT(difference(ghostscript(job).pages.at(1), drawn(doc, 1)), 0.01);
 }
 

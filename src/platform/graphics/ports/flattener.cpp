@@ -60,9 +60,12 @@ PageLayers sortAtAffordableScale(const DisplayListPort& page, const Rect& bounds
                                  const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots,
                                  const FlatSettings& settings) {
   constexpr double mostPaintedPixels = 2e9, least = 0.5;
+  /* A printer clips to all pixels that a tile touches, but paints an image only on pixels whose center it
+   * covers. A tile's images therefore reach beyond it, or a line of what they cover would show. */
+  const double margin = settings.tiledArea > 0 ? 1 : 0;
   const auto sorted = [&] {
-    const IntRect area =
-        pixelsOf({bounds.x0 * scale, bounds.y0 * scale, bounds.x1 * scale, bounds.y1 * scale});
+    const IntRect area = pixelsOf({bounds.x0 * scale - margin, bounds.y0 * scale - margin,
+                                   bounds.x1 * scale + margin, bounds.y1 * scale + margin});
     return sortMarks(page, {area, scale, space, spots, settings});
   };
   PageLayers layers = sorted();

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "fonts/realization/substitutes.h"
-#include "printing/fonts/font_names.h"
+#include "printing/fonts/font_setup.h"
 #include "printing/fonts/text_runs.h"
 #include "printing/port/text/glyph_run.h"
 #include "printing/port/text/outlines.h"
@@ -30,10 +30,14 @@ struct PreparedText {
 };
 
 /* Returns the font matrix, including any synthetic italic. A downloaded font gets the slant that rendering
- * gives it. A printer-resident font is slanted if its name has an ",Italic" suffix. */
-Matrix fontMatrixOf(const graphics::Text& text, const IETextInstance& instance, FontSource source) {
+ * gives it. A printer-resident font is slanted if its name has an ",Italic" suffix, unless the printer has a
+ * standard font in that style. */
+Matrix fontMatrixOf(PrintJob& job, const graphics::Text& text, const IETextInstance& instance,
+                    FontSource source) {
   if (source == FontSource::download) return Matrix{1, 0, 0, -1, 0, 0} * text.matrix;
-  const bool isSlanted = residentNameOf(&instance.font->glyphFont()).style & kFontItalic;
+  PDFont font = instance.font;
+  const ResidentName name = font->isType0() ? residentNameOf(&font->glyphFont()) : printerNameOf(job, font);
+  const bool isSlanted = name.style & kFontItalic;
   return Matrix{1, 0, isSlanted ? -PDFontGetSyntheticSkew(instance.font) : 0, 1, 0, 0} * instance.matrix;
 }
 
@@ -57,7 +61,8 @@ std::optional<PreparedText> DownloadTextFonts(PDPSPrintPortImpl& port, const Tex
     }
     const FontSource source = job.fonts.PSEmitFontAtFirstUse(instance->font, inBody);
     if (source == FontSource::outlines) return;
-    if (auto run = GlyphRun::take(job, *instance, toUser, fontMatrixOf(*text, *instance, source) * toUser))
+    if (auto run =
+            GlyphRun::take(job, *instance, toUser, fontMatrixOf(job, *text, *instance, source) * toUser))
       prepared = {text, toUser, std::move(run)};
   });
   return prepared;
