@@ -40,17 +40,6 @@ KelObj valuePerFilter(KelDoc doc, const PDEFilters& filters, ValueOf valueOf) {
   return array;
 }
 
-/* Makes JPEG 2000 store palette indexes without loss. An index that is only nearly right is another color. */
-void keepIndexes(KelObj dict, PDEFilters& filters) {
-  const KelObj space = KelDictGet(dict, atoms::ColorSpace);
-  if (!isArray(space) || !isName(KelArrayGet(space, 0), atoms::Indexed)) return;
-  for (PDEFilterSpec& filter : filters) {
-    if (filter.name != atoms::JPXDecode || !isDict(filter.encodeParms)) continue;
-    filter.encodeParms = PDEKelCopyRecursive(KelObjGetDoc(dict), filter.encodeParms, false);
-    putBoolean(filter.encodeParms, atoms::EncodeLosslessly, true);
-  }
-}
-
 bool isContentFilter(BXAtom name) {
   return name == atoms::FlateDecode || name == atoms::LZWDecode || name == atoms::RunLengthDecode ||
          name == atoms::ASCII85Decode || name == atoms::ASCIIHexDecode;
@@ -129,9 +118,8 @@ PDEFilters contentFiltersOf(KelObj stream) {
   return filters;
 }
 
-KelObj putFilters(KelObj dict, PDEFilters filters) {
+KelObj putFilters(KelObj dict, const PDEFilters& filters) {
   const KelDoc doc = KelObjGetDoc(dict);
-  keepIndexes(dict, filters);
   const auto name = [](const PDEFilterSpec& filter) { return nameObj(filter.name); };
   const auto decodeParms = [](const PDEFilterSpec& filter) { return filter.decodeParms; };
   const auto encodeParms = [](const PDEFilterSpec& filter) {

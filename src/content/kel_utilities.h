@@ -45,7 +45,7 @@ PDEFilters PDEKelStreamGetFilters(KelObj stream);
 PDEFilters contentFiltersOf(KelObj stream);
 
 /* Sets or removes Filter and DecodeParms, and returns the parameters to encode with. */
-KelObj putFilters(KelObj dict, PDEFilters filters);
+KelObj putFilters(KelObj dict, const PDEFilters& filters);
 
 /* Returns a new direct dictionary with the Filter FlateDecode, to create a compressed stream with. */
 KelObj PDEKelStreamAttrsWithFlate(KelDoc doc);

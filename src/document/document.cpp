@@ -66,6 +66,7 @@ void tearDown(PDDoc doc) {
     step([&] { BXNotifyDocWillClose(doc); });
     step([&] { BXNotifyDocDidClose(doc); });
   }
+  doc->saving = true; /* its listeners could still save the document; from here on nobody can */
   step([&] { dropParts(*doc); });
   step([&] { PDDocFreePageRecords(doc); });
   step([&] { doc->linearized.reset(); });

@@ -301,18 +301,22 @@ void KelAdoption::KelDocAdoptRenumbering() {
 
 /* Makes the loaded streams read their data from the new file. */
 void KelAdoption::KelDocRebindStreams(BXFile oldFile) {
-  if (oldFile != doc_->file) {
-    forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
-      if (!entry->isLoaded() || entry->type != kelStream) return;
-      KelStreamSource& source = static_cast<KelStreamRec*>(entry->record)->source;
-      if (source.file == oldFile) source.file = doc_->file;
-    });
-  }
-  for (const Stream& stream : streams_) {
-    KelIndirectEntry* entry = stream.entry;
-    if (attempt([&] { takeStream(stream); }))
-      KelObjEntryForget(entry, kelAtOffset, saver_.places[entry->saveNumber].where);
-  }
+  const auto readAgain = [&](KelIndirectEntry* entry) {
+    KelObjEntryForget(entry, kelAtOffset, saver_.places[entry->saveNumber].where);
+  };
+  for (const Stream& stream : streams_)
+    if (attempt([&] { takeStream(stream); })) readAgain(stream.entry);
+  if (oldFile == doc_->file) return;
+  forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
+    if (!entry->isLoaded() || entry->type != kelStream) return;
+    KelStreamSource& source = static_cast<KelStreamRec*>(entry->record)->source;
+    if (source.file != oldFile) return;
+    /* A client's file system may have loaded it after readStreams, by drawing the document. */
+    if (full_ && saver_.places[entry->saveNumber].kind == KelSavedPlace::atOffset)
+      readAgain(entry);
+    else
+      source.file = doc_->file;
+  });
 }
 
 void KelAdoption::takeStream(const Stream& stream) {

@@ -44,7 +44,7 @@ int32_t versionOf(KelObj encrypt) { return KelDictGetIntOrDefault(encrypt, atoms
 class SavingScope : NotCopied {
  public:
   explicit SavingScope(PDDocRec& doc) : doc_(doc) {
-    require(!doc.saving && !doc.closing);
+    require(!doc.saving);
     doc.saving = true;
   }
   ~SavingScope() { doc_.saving = false; }
@@ -336,7 +336,10 @@ void DocumentSave::writeUpdateWithoutRevisions() {
  * save raised. */
 void DocumentSave::saveInto(NewFile& file) {
   request_.finish = [&] { file.TakePlace(); };
+  /* A client's file system may draw the document meanwhile, which seems empty while the new file is read. */
+  const int32_t pageCount = doc_.pageCount;
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
+  doc_.pageCount = pageCount;
   if (kel_->file == file.Get()) {
     doc_.linearized.reset();
     const BXFile old = std::exchange(doc_.file, file.Release());
@@ -365,8 +368,11 @@ void DocumentSave::writeUpdateFile() {
   auto& last = documentPart<LastUpdateFile>(doc_);
   BXFile file = nullptr;
   BXFileSys fileSys = target_.GetFileSys();
-  const bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
-  if (!exists) {
+  const BXErrorCode opened = BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
+  const bool exists = opened != err::fileNotFound;
+  if (exists) {
+    raiseIf(opened); /* a file that is just in use must not be emptied */
+  } else {
     raiseIf(BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file));
   }
   const BXErrorCode code = attempt([&] {

@@ -508,6 +508,20 @@ TEST(PageLabels, OfEachPageStayWithIt) {
   PDDocClose(doc);
 }
 
+/* A book that grows page by page would otherwise take quadratic time. */
+TEST(PageLabels, AreNotWrittenAnewForPagesAtTheEnd) {
+  PDDoc doc = newDocWithPages(2);
+  PDDocSetPageLabel(doc, 1, PDPageLabelNew(doc, atoms::r, nullptr, 0, 4));
+  const auto tree = [&] { return KelDictGet(doc->catalog, atoms::PageLabels); };
+  const KelObj before = tree();
+  PDPageRelease(PDDocCreatePage(doc, 1, {0, 0, 100, 100}));
+  EXPECT_TRUE(KelObjEqual(tree(), before));
+  EXPECT_EQ(labelOf(doc, 2), "v");
+  PDPageRelease(PDDocCreatePage(doc, 0, {0, 0, 100, 100}));
+  EXPECT_EQ(labelOf(doc, 2), "iv");
+  PDDocClose(doc);
+}
+
 TEST(PageLabels, TellWhatTheyWereMadeOf) {
   PDDoc doc = newDocWithPages(1);
   const PDPageLabel label = PDPageLabelNew(doc, atoms::r, "p", 1, 4),

@@ -142,6 +142,21 @@ TEST(Merging, LargePagesKeepTheirSize) {
     EXPECT_EQ(show(PDPageGetInheritedAttr(page, atoms::MediaBox)), box);
 }
 
+TEST(Merging, ANewDocumentTakesTitleAndAuthorAlsoFromXMP) {
+  const TestDoc source(withPages(
+      "/Metadata 20 0 R", {""},
+      {{20, streamOf("/Type/Metadata/Subtype/XML",
+                     "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+                     "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+                     "xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:title><rdf:Alt><rdf:li "
+                     "xml:lang='x-default'>A title</rdf:li></rdf:Alt></dc:title><dc:creator><rdf:Seq><rdf:li>"
+                     "An author</rdf:li></rdf:Seq></dc:creator></rdf:Description></rdf:RDF></x:xmpmeta>")}}));
+  const OpenDoc target(PDDocCreate());
+  insertPages(target, source);
+  for (const auto& [key, value] : {std::pair{"Title", "A title"}, std::pair{"Author", "An author"}})
+    EXPECT_EQ(stringBytes(at(KelDocGetInfoDict(PDDoc(target)->kel), key)), value);
+}
+
 TEST(Merging, TagsKeepTheLanguageOfTheirDocument) {
   const auto tagged = [](const std::string& language) {
     return TestDoc(withPages("/Lang(" + language + ")/StructTreeRoot 20 0 R", {"/StructParents 0"},

@@ -252,6 +252,17 @@ TEST(PageDrawing, CancellingEndsWithinThePage) {
   EXPECT_EQ(page.draw().at(5, 10), 0);
 }
 
+TEST(PageDrawing, WhatTheCancelCallbackRaisesReachesTheCaller) {
+  constexpr BXErrorCode own = 0x40000777;
+  const BXCancelProc raises = [](void*) -> BXBool { BXRaise(own); };
+  DrawnPage page(fillLeft + "/X Do", "/XObject<</X 11 0 R>>", {formOf(fillRight)});
+  Picture picture{20};
+  for (const uint32_t flags : {uint32_t{kPDDrawBackground}, uint32_t{kPDDrawForPrinting}})
+    EXPECT_RAISE(own, page.drawOn(picture, flags, nullptr, raises));
+  EXPECT_TRUE(page.faults.empty());
+  EXPECT_EQ(page.draw().at(5, 10), 0);
+}
+
 /* A viewer handles events in its cancel callback: it may draw the same page again, or close everything. What
  * is painted twice would come out too dark. */
 TEST(PageDrawing, TheCancelCallbackMayDrawAndClose) {

@@ -277,6 +277,27 @@ TEST(Jpx, LossyTilesMayHaveAnySize) {
   }
 }
 
+TEST(Jpx, CutsLargeImagesIntoTiles) {
+  const struct {
+    int side, tileWidth, tileHeight, wide, high;
+  } cases[] = {{9600, 0, 0, 5, 5}, {9600, 4800, 0, 2, 5}, {9600, 9600, 9600, 5, 5}, {3000, 0, 0, 1, 1}};
+  for (const auto& test : cases) {
+    EncoderOptions options;
+    options.width = options.height = test.side;
+    options.components = 3;
+    options.tileWidth = test.tileWidth;
+    options.tileHeight = test.tileHeight;
+    const Encoder encoder(options);
+    EXPECT_EQ(encoder.tilesWide(), test.wide);
+    EXPECT_EQ(encoder.tilesHigh(), test.high);
+  }
+  /* More tiles than the decoder accepts. */
+  EncoderOptions options;
+  options.width = options.height = 4000;
+  options.tileWidth = options.tileHeight = 20;
+  EXPECT_RAISE(err::tooComplex, Encoder{options});
+}
+
 TEST(Jpx, FindsColorsAndOpacity) {
   EncoderOptions options;
   options.width = options.height = 8;

@@ -75,6 +75,27 @@ TEST(ImageFilters, ReadTheirParameters) {
   EXPECT_EQ(doc.through("DCTDecode", grey, kelNullObj, std::string(64, '\x80')), std::string(64, '\x80'));
 }
 
+/* The parameters tell neither the depth nor that the samples are palette indexes. */
+TEST(ImageFilters, JPXReadsTheImageDictionary) {
+  ImageDoc doc;
+  std::string samples;
+  for (int i = 0; i < 256; ++i) samples += static_cast<char>(i * i);
+  for (const int bits : {4, 8, 16}) {
+    KelObj indexed = doc.array();
+    KelArrayPut(indexed, 0, doc.name("Indexed"));
+    KelObj image = doc.params({{"Filter", doc.name("JPXDecode")}, {"BitsPerComponent", doc.integer(bits)}});
+    if (bits == 8) KelDictPut(image, atoms::ColorSpace, indexed);
+    KelObj size = doc.params({{"Width", doc.integer(16)},
+                              {"Height", doc.integer(128 / bits)},
+                              {"EncodeLosslessly", doc.boolean(bits == 16)}});
+    KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew(samples.data(), samples.size()), 0, true, image,
+                                         size, -1, false);
+    std::string found(samples.size() + 1, '\0');
+    found.resize(static_cast<size_t>(KelStreamReadData(stream, found.data(), 257)));
+    EXPECT_EQ(found, samples) << bits;
+  }
+}
+
 jpx::Header headerOf(ImageDoc& doc, KelObj params) {
   Vector<uint8_t> coded;
   IOStm encoder =

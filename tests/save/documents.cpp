@@ -10,6 +10,7 @@
 #include "save/error_codes.h"
 #include "save_test.h"
 #include "support/md5.h"
+#include "tovk/notifications.h"
 
 using namespace tovk;
 
@@ -631,6 +632,17 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
   EXPECT_RAISE(err::fileExists, save(doc, folder / "other.pdf", kPDSaveUpdateFile));
   EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
 
+  /* In use at the first try to open it, but not at the next. */
+  static bool isInUse;
+  isInUse = true;
+  BXFileSysRec busy = *BXGetDefaultFileSys();
+  busy.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) -> BXErrorCode {
+    return std::exchange(isInUse, false) ? err::fileInUse : BXGetDefaultFileSys()->open64(path, mode, handle);
+  };
+  EXPECT_RAISE(err::fileInUse,
+               PDDocSave(doc, kPDSaveUpdateFile, Path(folder / "other.pdf"), &busy, nullptr, nullptr));
+  EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
+
   const std::string own = bytesOf(folder / "file.pdf");
   for (const uint32_t others : {0u, ~0u})
     EXPECT_RAISE(err::badParameter,
@@ -739,6 +751,85 @@ TEST(Save, AFileSystemMayStillChangeTheDocument) {
   PDDocClose(doc);
   BXFileSysRemove(BXGetRamFileSys(), path);
   BXFileSysReleasePathName(BXGetRamFileSys(), path);
+}
+
+/* A client's file system that waits for a server may handle events meanwhile, and so draw the document. */
+TEST(Save, AFileSystemMayReadTheDocument) {
+  static const BXFileSysRec real = *BXGetDefaultFileSys();
+  static PDDoc shown;
+  static int untilEvent;
+  static constexpr auto wait = [] {
+    if (!shown || untilEvent-- != 0) return;
+    const PDDoc doc = std::exchange(shown, nullptr);
+    ignoreErrors([&] { PDPageRelease(PDDocAcquirePage(doc, 1)); });
+    ignoreErrors([&] { describe(doc->kel); });
+  };
+  BXFileSysRec waiting = real;
+  waiting.replace = nullptr;
+  waiting.reopen = nullptr;
+  waiting.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) {
+    wait();
+    return real.open64(path, mode, handle);
+  };
+  waiting.close = [](BXMDFile handle) {
+    wait();
+    return real.close(handle);
+  };
+  waiting.setPos64 = [](BXMDFile handle, int64_t position) {
+    wait();
+    return real.setPos64(handle, position);
+  };
+  Folder folder;
+  const std::string path = folder / "file.pdf";
+  save(OpenDoc(newSample()), path, kPDSaveFull, kPDSaveCompressAll); /* laid out differently than below */
+  const std::string original = bytesOf(path), contents = contentsOf(path);
+  int event = 0;
+  for (bool happened = true; happened; ++event) {
+    SCOPED_TRACE(event);
+    writeBytes(path, original);
+    OpenDoc doc(path, nullptr, &waiting);
+    const int32_t pages = PDDocGetNumPages(doc);
+    shown = doc;
+    untilEvent = event;
+    save(doc, "");
+    happened = !std::exchange(shown, nullptr);
+    EXPECT_EQ(PDDocGetNumPages(doc), pages);
+    EXPECT_EQ(describe(doc.kel()), contents);
+    EXPECT_EQ(contentsOf(path), contents);
+  }
+  EXPECT_GT(event, 10);
+}
+
+/* A page may be just being drawn with the resources that it inherits, which move into the page. */
+TEST(Save, LinearizingKeepsTheObjectsThatItMoves) {
+  Folder folder;
+  OpenDoc doc(newDocWithPages(2));
+  const KelObj pages = KelDictGet(PDDocGetPageObjByNum(doc, 0), atoms::Parent);
+  for (int32_t n = 0; n < 2; ++n) KelDictRemove(PDDocGetPageObjByNum(doc, n), atoms::Resources);
+  const KelObj resources = KelNewDict(doc.kel(), false, 0);
+  KelDictPut(resources, atoms::Font, KelNewDict(doc.kel(), false, 0));
+  KelDictPut(pages, atoms::Resources, resources);
+  save(doc, folder / "file.pdf", kPDSaveLinearized);
+  EXPECT_FALSE(KelDictKnown(pages, atoms::Resources));
+  EXPECT_EQ(KelObjGetType(resources), KelTypeDict);
+  EXPECT_TRUE(KelDictKnown(resources, atoms::Font));
+}
+
+/* An application may save what is left to save when a document closes. */
+TEST(Save, WhileTheDocumentCloses) {
+  const BXNotifyDocWillCloseProc saveChanges = [](PDDoc doc, void*) {
+    if (PDDocGetFlags(doc) & kPDDocModified) save(doc, "", 0);
+  };
+  const auto procedure = reinterpret_cast<BXProcedure>(saveChanges);
+  Folder folder;
+  const std::string path = folder / "file.pdf";
+  save(OpenDoc(newSample()), path);
+  BWExtensionMgrRegisterNotification(kBXNotifyDocWillClose, nullptr, procedure, nullptr);
+  PDDocSetInfo(OpenDoc(path), "Title", "late", 4);
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillClose, nullptr, procedure, nullptr);
+  char title[8] = "";
+  PDDocGetInfo(OpenDoc(path), "Title", title, sizeof title);
+  EXPECT_STREQ(title, "late");
 }
 
 }  // namespace

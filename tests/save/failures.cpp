@@ -69,7 +69,11 @@ struct Flaky {
         open.erase(handle);
       return real.reopen(handle, mode, error);
     };
-    if (simple) { /* like one that a client brings */
+    if (simple) { /* like one that a client brings, and which raises its errors */
+      record.rename = [](BXMDFile* handle, BXPathName from, BXPathName to) {
+        if (fails()) BXRaise(err::fileIO);
+        return real.rename(handle, from, to);
+      };
       record.replace = nullptr;
       record.reopen = nullptr;
     }

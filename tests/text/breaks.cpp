@@ -30,6 +30,9 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(1)-300(2)-300(3)-300(4)] TJ", "1 2 3 4"},
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
                {"3 Tc (1234) Tj", "1 2 3 4"},
+               {"0.5 Tc [(the)-140(quick)-140(fox)] TJ", "the quick fox"},
+               {"0.1 Tc [(so)-250(I)-250(saw)] TJ", "so I saw"},
+               {"[(w)-100(e)-300(s)-100(o)] TJ", "we so"},
                {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
                {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
@@ -81,9 +84,11 @@ TEST(Breaks, FormulasWithLargeSigns) {
             "r = S|x");
 }
 
-/* Justified lines have gaps between ideographs, and tables wider ones. */
+/* Justified lines have gaps between ideographs, and tables wider ones. Labels are spread over their cells. */
 TEST(Breaks, GapsBetweenIdeographs) {
   EXPECT_EQ(textOfPage("/U 10 Tf [<3042> -500 <3044> -1500 <3046>] TJ"), "\u3042|\u3044 \u3046");
+  EXPECT_EQ(textOfPage("/U 10 Tf [<3042> -1500 <3044>] TJ"), "\u3042|\u3044");
+  EXPECT_EQ(textOfPage("/U 10 Tf 15 Tc <30423044> Tj"), "\u3042|\u3044");
 }
 
 /* Many programs write vertical lines as upright characters below each other, and turn Latin words. */
@@ -92,12 +97,14 @@ TEST(Breaks, VerticalLinesOfUprightCharacters) {
                        "0 -1 1 0 102 477 Tm <00610062> Tj 1 0 0 1 100 457 Tm <3046> Tj "
                        "1 0 0 1 80 500 Tm <3048> Tj 0 -16 Td <304A> Tj"),
             "\u3042|12|\u3044|ab|\u3046\n\u3048\n\u304A");
+  EXPECT_EQ(textOfPage("/U 10 Tf <3042> Tj 0 -10 Td <3044> Tj 10 0 Td <3046> Tj"), "\u3042\n\u3044|\u3046");
 }
 
 TEST(Breaks, RubyStaysApartFromItsLine) {
   EXPECT_EQ(
       textOfPage("/U 10 Tf <30423044> Tj 0 9 Td /U 5 Tf <3046304830463048> Tj 10 -9 Td /U 10 Tf <304A> Tj"),
       "\u3042|\u3044\n\u3046|\u3048|\u3046|\u3048\n\u304A");
+  EXPECT_EQ(textOfPage("0 9 Td /U 5 Tf <30423044> Tj 0 -9 Td /U 10 Tf <3046> Tj"), "\u3042|\u3044\n\u3046");
 }
 
 /* Fonts of older TeX documents have no accented letters, so these draw accent and letter over each other. */
@@ -204,6 +211,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
                {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"},
                {"/U 10 Tf <0061002000310030> Tj 50 0 Td <00320030002005D0> Tj", "a 10 \u05D0 20"},
+               {"/U 10 Tf <0061> Tj 30 0 Td <002005D105D0> Tj", "\u05D0\u05D1 a"},
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
                {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
                {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},
@@ -268,13 +276,12 @@ TEST(Fonts, GlyphNames) {
   const auto font = [](const std::string& name, const std::string& rest) {
     return "/" + name + "<</Type/Font/Subtype/Type1" + rest + ">>";
   };
+  const std::string names = "/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE/uni004B0416";
   const TextPageParts parts = {
-      .fonts =
-          font("D",
-               "/BaseFont/Courier/Encoding<</Differences[65/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE]>>") +
-          font("S", "/BaseFont/Symbol") + font("B", "/BaseFont/SymbolMT,Bold") +
-          font("Z", "/BaseFont/ZapfDingbats") + font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
-  expectWords({{"/D 10 Tf (ABCDEFG) Tj", "ČαЖfifflAOE"},
+      .fonts = font("D", "/BaseFont/Courier/Encoding<</Differences[65" + names + "]>>") +
+               font("S", "/BaseFont/Symbol") + font("B", "/BaseFont/SymbolMT,Bold") +
+               font("Z", "/BaseFont/ZapfDingbats") + font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
+  expectWords({{"/D 10 Tf (ABCDEFGH) Tj", "ČαЖfifflAOEKЖ"},
                {"/S 10 Tf (ab) Tj", "αβ"},
                {"/B 10 Tf (ab) Tj", "αβ"},
                {"/Z 10 Tf (4) Tj", "✔"},

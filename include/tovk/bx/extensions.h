@@ -8,8 +8,8 @@
 
 /* Calls `procedure` whenever the event happens on this thread, with the event's arguments and then the client
  * data. tovk/notifications.h lists the events with their exact procedure types. The owner is the plug-in that
- * asks, or NULL. Of the procedures for one event, the one registered last is called first. Raises
- * kBXErrBadParameter for a NULL procedure, and for a selector that is not from 0 to 127. */
+ * asks, or NULL. Of several procedures, the one registered last is called first. What they raise is dropped.
+ * Raises kBXErrBadParameter for a NULL procedure, and for a selector that is not from 0 to 127. */
 TOVK_API void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                                  void* clientData);
 /* Like BWExtensionMgrRegisterNotification, which uses priority 0. Procedures with a lower priority are called

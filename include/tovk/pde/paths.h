@@ -2,7 +2,8 @@
  *
  * The data of a path is a list of 32-bit words: a PDEPathSegment, its operands as BXFixed, the next segment.
  * If a file has coordinates that BXFixed cannot hold, the parser divides them, the line width and the dashes
- * by a power of two, and scales the element's matrix up to make up for it. */
+ * by a power of two, and scales the element's matrix up to make up for it. If the matrix would have a
+ * translation that BXFixed cannot hold, the parser moves the coordinates' origin near that of the content. */
 #ifndef TOVK_PDE_PATHS_H
 #define TOVK_PDE_PATHS_H
 

@@ -116,6 +116,7 @@ class PDEContentParser : public BXAlloc {
   void dropLastMove();
   void closeAndPaint(uint32_t paintOp);
   bool hasLongDashes() const;
+  PDEDoubleMatrix takeMatrix();
   PDERef<PDEPathRec> takePath(double scale, bool strokes);
   void PDEParserPaintPath(uint32_t paintOp);
 

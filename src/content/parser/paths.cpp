@@ -52,6 +52,25 @@ bool PDEContentParser::hasLongDashes() const {
   return state_.dash && std::ranges::max(state_.dash->lengths) > largestCoordinate;
 }
 
+/* Returns the CTM, for a path element. Far down a long web page, browsers print with a translation that 16.16
+ * numbers cannot hold. The path's origin is then moved to that of the content, and the points with it. */
+PDEDoubleMatrix PDEContentParser::takeMatrix() {
+  constexpr double farthestOrigin = 1e15; /* beyond that, a double cannot hold the points exactly enough */
+  const PDEDoubleMatrix& ctm = state_.ctm;
+  if (std::max(std::fabs(ctm.e), std::fabs(ctm.f)) <= largestCoordinate) return ctm;
+  const auto inverse = ctm.inverse();
+  if (!inverse || !(std::hypot(inverse->e, inverse->f) <= farthestOrigin)) return ctm;
+  const PDEDoublePoint origin = {std::round(inverse->e), std::round(inverse->f)};
+  auto operand = path_.operands.begin();
+  for (PDEPathSegment segment : path_.segments) {
+    const size_t count = pathSegmentKinds[segment].operands;
+    const size_t inPoints = segment == kPDERect ? 2 : count; /* the others are a width and a height */
+    for (size_t i = 0; i < inPoints; ++i) operand[i] -= i % 2 ? origin.y : origin.x;
+    operand += count;
+  }
+  return PDEDoubleMatrix{1, 0, 0, 1, origin.x, origin.y} * ctm;
+}
+
 /* Turns the segments collected so far into a path element, with coordinates multiplied by `scale`. `strokes`
  * says whether the path will be stroked. */
 PDERef<PDEPathRec> PDEContentParser::takePath(double scale, bool strokes) {
@@ -77,7 +96,8 @@ void PDEContentParser::PDEParserPaintPath(uint32_t paintOp) {
   if (path_.segments.size() > 1) dropLastMove();
 
   const double lineWidth = paintOp & kPDEStroke ? std::max(exactLineWidth(), 0.0) : 0;
-  const double scale = scaleToFit(path_.operands, state_.ctm, lineWidth);
+  const PDEDoubleMatrix matrix = takeMatrix();
+  const double scale = scaleToFit(path_.operands, matrix, lineWidth);
   const PDERef<PDEPathRec> path = takePath(scale, paintOp & kPDEStroke);
   const bool isElement = paintOp != kPDEInvisible || clipOp == 0;
   if (isElement) {
@@ -85,7 +105,7 @@ void PDEContentParser::PDEParserPaintPath(uint32_t paintOp) {
     appendPainted(*path);
     if (scale != 1) path->gstate = scaledGraphics(scale);
   }
-  path->matrix = scale == 1 ? state_.ctm : PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;
+  path->matrix = scale == 1 ? matrix : PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * matrix;
   if (clipOp == 0) return;
   const ElementRef outline = isElement ? path->copy(kPDECopyForClip) : ElementRef(path.get());
   static_cast<PDEPathRec&>(*outline).paintOp = clipOp;

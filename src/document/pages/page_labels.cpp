@@ -260,8 +260,11 @@ void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count) {
   PDDocRec& it = checked(doc);
   if (!isDict(labelTree(it))) return;
   Vector<Range> ranges = readRanges(it);
-  insertInto(it, ranges, after, count);
-  writeRanges(it, ranges);
+  const bool isUnchanged = !ranges.empty() && ranges[0].first == 0 && ranges.back().first <= after;
+  if (!isUnchanged) {
+    insertInto(it, ranges, after, count);
+    writeRanges(it, ranges);
+  }
   notifyLabels(it, 0);
 }
 

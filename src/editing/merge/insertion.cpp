@@ -28,9 +28,10 @@ namespace {
 
 void PDDocCopyInfoForInsert(PDDoc target, PDDoc source) {
   for (const char* key : {"Title", "Subject", "Author", "Creator", "Producer"}) {
-    const std::string_view stored = stringBytes(entryOf(KelDocGetInfoDict(source->kel), atomFromText(key)));
-    const String value(stored);
-    if (!value.empty()) PDDocSetInfo(target, key, value.data(), static_cast<int32_t>(value.size()));
+    const int32_t length = PDDocGetInfo(source, key, nullptr, 0);
+    String value(static_cast<size_t>(length), '\0');
+    PDDocGetInfo(source, key, value.data(), length + 1);
+    if (length > 0) PDDocSetInfo(target, key, value.data(), length);
   }
   BXTimeRec now = {};
   BXGetLocalTimeRec(&now);

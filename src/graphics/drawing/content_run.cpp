@@ -104,6 +104,7 @@ RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunO
     static_cast<PDContentDrawResult&>(result) = machine.Draw(options.bounds.value_or(unboundedRect));
   });
   CachedResResize(content);
+  raiseIf(machine.cancelError());
   require(error == 0 || machine.draws(), error);
   if (error) failOrNote(content.doc, options, error);
   require(!machine.lacksImage || !options.printing(), err::drawingFailed);

@@ -119,6 +119,8 @@ class IPMachine : public BXAlloc {
   /* Calls the cancel callback, unless it was called very recently and `force` is false. If the callback
    * cancels, the run ends and this returns true. */
   bool CheckCancel(bool force = false);
+  /* The error with which the cancel callback ended the run; 0 if it raised none. */
+  BXErrorCode cancelError() const { return run_->cancelError; }
 
   /* Whether the current operator is visible, that is, not hidden by optional content. */
   bool contentVisible() const { return contentVisible_; }
@@ -190,7 +192,8 @@ class IPMachine : public BXAlloc {
   struct Run {
     std::optional<uint32_t> lastCancelCheck; /* a BXTickCount value */
     bool stopped = false;
-    BXErrorCode failure = 0; /* the error that stopped the run; 0 if it was stopped on request */
+    BXErrorCode failure = 0;     /* the error that stopped the run; 0 if it was stopped on request */
+    BXErrorCode cancelError = 0; /* what the cancel callback raised */
   };
   struct PaintedMask {
     Resource<SoftMask> mask;

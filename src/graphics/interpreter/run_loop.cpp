@@ -89,6 +89,8 @@ bool IPMachine::CheckCancel(bool force) {
   run_->lastCancelCheck = now;
   bool cancels = false;
   const BXErrorCode failure = attempt([&] { cancels = callbacks.cancels(); });
+  /* Too many drawings inside each other end only the innermost one. */
+  if (failure != err::badNestedContent) run_->cancelError = failure;
   stopUnless(failure, !cancels);
   return run_->stopped;
 }

@@ -5,6 +5,7 @@
 
 #include "filters/filter_stream.h"
 #include "objects/document.h"
+#include "objects/streams/image_filter_openers.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
@@ -123,8 +124,8 @@ KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode) {
   return opener;
 }
 
-IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
-                         uint64_t length) {
+IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream, uint64_t length,
+                         KelObj encodedDict) {
   bool list = isArray(filter);
   if (!list && !isName(filter)) return stream;
   int32_t count = list ? KelArrayLength(filter) : 1;
@@ -135,7 +136,9 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
     if (name == atoms::Crypt) continue; /* applied by the caller: before decoding, and after encoding */
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
     if (decode && left) stream = makeStream<FilterInput>(std::move(stream), left);
-    stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
+    const KelObj own = paramsAt(params, index, count);
+    stream = !decode && name == atoms::JPXDecode ? JPXEncodeImageOpen(encodedDict, std::move(stream), own)
+                                                 : opener(doc, std::move(stream), own, length);
     length = 0; /* only the first filter's input length is known */
     if (!left && count > 1) left = std::make_shared<uint64_t>(limits::filterInput);
   }
@@ -148,7 +151,7 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
   if (isNull(filter)) return stream;
   if (isNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
   return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream),
-                            decode ? KelFilterLengthParam(dict) : 0);
+                            decode ? KelFilterLengthParam(dict) : 0, decode ? kelNullObj : dict);
 }
 
 /* Passes 0 as the length: the dictionary's Length describes the embedded data, which the external file

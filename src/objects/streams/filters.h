@@ -28,9 +28,10 @@ const KelFilterRec* KelFilterLookup(BXAtom name);
 KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode);
 
 /* `filter` is a name or an array of names, in decoding order; anything else means no filter. Finish an
- * encoding chain before releasing it. */
-IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
-                         uint64_t length);
+ * encoding chain before releasing it. `encodedDict` is the dictionary of the stream that is encoded, if it
+ * has one. */
+IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream, uint64_t length,
+                         KelObj encodedDict = kelNullObj);
 
 /* Opens the chain of filters that a stream or its dictionary names. If `params` is null, the dictionary's
  * DecodeParms are used, for encoding too: data encoded without them could not be read. `abbreviated` also

@@ -229,6 +229,10 @@ jpx::Palette palette(KelObj array) {
   return palette;
 }
 
+bool isIndexed(KelObj colorSpace) {
+  return isArray(colorSpace) && isName(KelArrayGet(colorSpace, 0), atoms::Indexed);
+}
+
 }  // namespace
 
 IOStm JPXDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj, uint64_t length) {
@@ -236,17 +240,23 @@ IOStm JPXDecodeFilterOpen(KelDoc doc, IOStm stream, KelObj, uint64_t length) {
                                  KelDocLimit(doc, limits::jpxTileSamples));
 }
 
-IOStm JPXEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
-  KelFilterParams params(given);
+IOStm JPXEncodeFilterOpen(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  return JPXEncodeImageOpen(kelNullObj, std::move(stream), params);
+}
+
+IOStm JPXEncodeImageOpen(KelObj image, IOStm stream, KelObj given) {
+  const KelFilterParams params(given), described(image);
   jpx::EncoderOptions options;
   options.width = params.integer(atoms::Width, 0);
   options.height = params.integer(atoms::Height, 0);
   options.components = params.integer(atoms::Colors, 1);
-  options.bits = params.integer(atoms::BitsPerComponent, 8);
+  options.bits = params.integer(atoms::BitsPerComponent, described.integer(atoms::BitsPerComponent, 8));
   options.tileWidth = params.integer(atoms::TileWidth, 0);
   options.tileHeight = params.integer(atoms::TileHeight, 0);
   options.quality = params.integer(atoms::Quality, options.quality);
-  options.lossless = params.boolean(atoms::EncodeLosslessly, false);
+  /* A palette index that is only nearly right is another color. */
+  options.lossless =
+      params.boolean(atoms::EncodeLosslessly, false) || isIndexed(described.get(atoms::ColorSpace));
   options.mixesComponents = params.boolean(atoms::ColorTransform, false);
   options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
   int channels = options.components;

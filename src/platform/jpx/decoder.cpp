@@ -16,8 +16,6 @@ namespace {
 
 constexpr int mostComponents = 64;
 constexpr int64_t mostTilePixels = int64_t{1} << 28;
-constexpr int64_t mostTiles = 1 << 14;     /* the codec keeps some kilobytes for each tile */
-constexpr int64_t mostTileParts = 1 << 16; /* limit on tiles times components */
 constexpr std::chrono::seconds longestSearch{1};
 
 int ceilDivide(int64_t v, int64_t by) { return static_cast<int>((v + by - 1) / by); }

@@ -12,7 +12,9 @@
 
 namespace tovk::jpx {
 
-inline constexpr int mostLevels = 33; /* the limit of the JPEG 2000 standard */
+inline constexpr int mostLevels = 33;             /* the limit of the JPEG 2000 standard */
+inline constexpr int64_t mostTiles = 1 << 14;     /* the codec keeps some kilobytes for each tile */
+inline constexpr int64_t mostTileParts = 1 << 16; /* limit on tiles times components */
 
 struct Box {
   int x0 = 0, y0 = 0, x1 = 0, y1 = 0;

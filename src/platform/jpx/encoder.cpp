@@ -62,6 +62,24 @@ namespace {
 /* Returns the width or height of a tile, for the size `wanted` in the options. */
 int tileSide(int wanted, int imageSide) { return wanted > 0 ? std::min(wanted, imageSide) : imageSide; }
 
+/* Chooses tiles for a large image that was given none, or too large ones. A tile takes 10 bytes of memory for
+ * each sample, and decoders refuse one that is too large. */
+EncoderOptions withTiles(EncoderOptions options) {
+  constexpr int64_t usualMost = 1 << 26, most = 1 << 27; /* samples in a tile */
+  constexpr int usualSide = 2048;
+  const auto hasMoreThan = [&options](int64_t samples) {
+    return int64_t{tileSide(options.tileWidth, options.width)} *
+               tileSide(options.tileHeight, options.height) >
+           samples / std::max(options.components, 1);
+  };
+  if (hasMoreThan(usualMost)) {
+    if (options.tileWidth <= 0) options.tileWidth = usualSide;
+    if (options.tileHeight <= 0) options.tileHeight = usualSide;
+  }
+  if (hasMoreThan(most)) options.tileWidth = options.tileHeight = usualSide;
+  return options;
+}
+
 /* Whether the last of the tiles along a side still has a pixel after that many halvings. */
 bool lastTileRemains(int imageSide, int side, int halvings) {
   const int start = (imageSide - 1) / side * side;
@@ -140,12 +158,14 @@ opj_cparameters_t codecParameters(const EncoderOptions& options, std::vector<int
 
 }  // namespace
 
-Encoder::Encoder(const EncoderOptions& options) : options_(options) {
+Encoder::Encoder(const EncoderOptions& given) : options_(withTiles(given)) {
+  const EncoderOptions& options = options_;
   require(options.width > 0 && options.height > 0 && options.components > 0 && options.components <= 64);
   require(options.bits >= 1 && options.bits <= 16);
   tilesWide_ = (options.width - 1) / tileSide(options.tileWidth, options.width) + 1;
   tilesHigh_ = (options.height - 1) / tileSide(options.tileHeight, options.height) + 1;
-  require(int64_t{tilesWide_} * tilesHigh_ <= 65535, err::tooComplex);
+  const int64_t tiles = int64_t{tilesWide_} * tilesHigh_;
+  require(tiles <= mostTiles && tiles * options.components <= mostTileParts, err::tooComplex);
   InitEncoder();
 }
 

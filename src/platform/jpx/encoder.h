@@ -11,7 +11,7 @@ namespace tovk::jpx {
 
 struct EncoderOptions {
   int width = 0, height = 0, components = 1, bits = 8; /* `bits`: 1 to 16 per sample */
-  int tileWidth = 0, tileHeight = 0;                   /* 0: one tile */
+  int tileWidth = 0, tileHeight = 0;                   /* 0: one tile, unless the image is large */
   bool lossless = false;
   int quality = 100;           /* 1 to 100, when lossy */
   double bitsPerPixel = 0;     /* if above 0, a target rate that replaces `quality` */
@@ -24,7 +24,7 @@ struct EncoderOptions {
 
 class Encoder {
  public:
-  explicit Encoder(const EncoderOptions& options);
+  explicit Encoder(const EncoderOptions& given);
   ~Encoder();
 
   int tilesWide() const { return tilesWide_; }

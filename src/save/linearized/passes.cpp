@@ -184,7 +184,6 @@ void PDLinStateRec::LinNormalizePageTree() {
       KelObj value = KelDictGet(node, key);
       if (isNull(value)) continue;
       KelDictRemove(node, key);
-      if (KelObjIsDirectTableHeld(value)) KelObjDestroyUnacquired(value, true);
     }
   }
 }

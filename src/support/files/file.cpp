@@ -29,12 +29,17 @@ Files::iterator placeOf(BXFile file) {
 /* Raises `code`, the result of a file system's procedure, unless it is 0. */
 void check(BXErrorCode code) { require(code == 0, code); }
 
-BXErrorCode closeHandle(BXFileRec& file) {
+/* Returns the error code that `call` returns or raises. */
+template <class Call>
+BXErrorCode errorOf(Call call) {
   BXErrorCode answer = 0;
-  file.closed = true;
-  BXErrorCode raised =
-      attempt([&] { answer = needProcedure(file.fileSys, &BXFileSysRec::close)(file.handle); });
+  const BXErrorCode raised = attempt([&] { answer = call(); });
   return raised ? raised : answer;
+}
+
+BXErrorCode closeHandle(BXFileRec& file) {
+  file.closed = true;
+  return errorOf([&] { return needProcedure(file.fileSys, &BXFileSysRec::close)(file.handle); });
 }
 
 using OpenProcedure = BXErrorCode (*)(BXPathName, uint16_t, BXMDFile*);
@@ -105,19 +110,22 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
   const auto close = onFailure([&] { BXFileClose(old); });
 
   PathName aside(BXFileSysGetTempPathName(fileSys, target), fileSys, false, true);
+  const auto rename = [](BXFile from, BXPathName to) {
+    return errorOf([&] { return BXFileRename(from, to); });
+  };
   if (aside) {
     BXFileSysRemove(fileSys, aside.Get()); /* some file systems create the file along with the name */
-    code = BXFileRename(old, aside.Get());
+    code = rename(old, aside.Get());
   } else {
     code = err::noTemporaryName;
   }
   bool moved = code == 0;
   if (moved) {
-    code = BXFileRename(&file, target);
-    if (code) BXFileRename(old, target);
+    code = rename(&file, target);
+    if (code) rename(old, target);
   }
   BXFileClose(old);
-  if (moved && !code) BXFileSysRemove(fileSys, aside.Get());
+  if (moved && !code) ignoreErrors([&] { BXFileSysRemove(fileSys, aside.Get()); });
   return code;
 }
 
@@ -270,12 +278,15 @@ BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
         return restart(*open, mode);
       }
     }
-    OpenProcedure openProcedure = opener(open->fileSys);
+    const OpenProcedure openProcedure = opener(open->fileSys);
+    const auto openIn = [&](uint16_t newMode) {
+      return errorOf([&] { return openProcedure(open->path, newMode, &open->handle); });
+    };
     BXErrorCode closed = closeHandle(*open); /* a delayed write error may show only now */
-    BXErrorCode code = openProcedure(open->path, mode, &open->handle);
+    BXErrorCode code = openIn(mode);
     if (!code) {
       code = restart(*open, mode);
-    } else if (!openProcedure(open->path, open->mode, &open->handle)) {
+    } else if (!openIn(open->mode)) {
       restart(*open, open->mode);
     }
     return closed ? closed : code;

@@ -15,11 +15,22 @@ bool isLatinLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
 }
 
-/* Whether `next` goes on in the line an em or more away. */
-bool isFarFrom(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
-  const PDTextRun &run = chain.runOf(character), &nextRun = chain.runOf(next);
-  return !character.has(kLineEnds) && run.hasBox && nextRun.hasBox &&
-         positionIn(run, nextRun, next.position) >= character.end() + sizeOf(run);
+/* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
+ * are also that far apart in a label that is spread over its cell. */
+bool endsCell(const RunChain& chain, size_t at) {
+  const auto isFarFromNext = [&](size_t n) {
+    const PDTextRunChar &character = chain.chars[n], &next = chain.chars[n + 1];
+    const PDTextRun &run = chain.runOf(character), &nextRun = chain.runOf(next);
+    return run.hasBox && nextRun.hasBox &&
+           positionIn(run, nextRun, next.position) >= character.end() + sizeOf(run);
+  };
+  const auto isApart = [&](size_t n) {
+    return n + 1 >= chain.chars.size() || chain.chars[n].has(kLineEnds) || isFarFromNext(n);
+  };
+  if (chain.chars[at].has(kLineEnds) || !isFarFromNext(at)) return false;
+  const bool isSpread =
+      isIdeographOrKana(chain.chars[at + 1].code) && (at == 0 || isApart(at - 1)) && isApart(at + 1);
+  return !isSpread;
 }
 
 /* Old Thai fonts keep shifted forms of vowels and tone marks in the private use area. Maps these back to
@@ -72,7 +83,7 @@ void WordBuilder::decideBreak(size_t at) {
   testGap(at);
   normalizeThai(at);
   applyClass(at);
-  applyNeighbor(character, chars_[at + 1]);
+  applyNeighbor(at);
 }
 
 /* Fake bold draws every glyph twice. Drops the character at `at` and returns true if the next glyph
@@ -197,7 +208,8 @@ bool WordBuilder::punctuationStaysInWord(size_t at) {
          (!previous || previous->isBlank() || previous->is(kCharDigit));
 }
 
-void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) const {
+void WordBuilder::applyNeighbor(size_t at) {
+  PDTextRunChar &character = chars_[at], &next = chars_[at + 1];
   if (next.has(kDelimiter)) {
     character.flags |= kBreak;
     return;
@@ -219,7 +231,7 @@ void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) c
     character.flags |= kBreak;
     next.flags |= kBreakBefore;
     const bool endsBlock = nextRun.startsBlock && next.run != character.run;
-    if (isIdeographOrKana(character.code) && !endsBlock && !isFarFrom(chain_, character, next))
+    if (isIdeographOrKana(character.code) && !endsBlock && !endsCell(chain_, at))
       character.flags &= ~kWhiteSpace;
   }
 

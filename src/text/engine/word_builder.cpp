@@ -46,7 +46,8 @@ bool isSecondIndex(const Vector<PDTextRun>& runs, float gap) {
 }
 
 /* Whether the run goes on below `last` in a vertical line that a program made of upright characters, each in
- * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart. */
+ * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart, and ruby
+ * is smaller than the text below it. */
 bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
   struct Cell {
     float center, top, bottom;
@@ -62,10 +63,18 @@ bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
     return part.orientation == Orientation::downward ||
            (part.orientation == Orientation::rightward && part.end - part.start < 1.2f * em);
   };
-  if (!fits(last) || !fits(run)) return false;
+  if (std::min(sizeOf(last), sizeOf(run)) < 0.7f * em || !fits(last) || !fits(run)) return false;
   const Cell above = cellOf(last), below = cellOf(run);
   const float gap = above.bottom - below.top, widest = last.orientation == run.orientation ? 0.15f : 0.4f;
   return std::abs(above.center - below.center) < 0.4f * em && gap > -0.4f * em && gap < widest * em;
+}
+
+/* Whether the run and the next one stand side by side on a horizontal line. */
+bool isBesideNext(const Vector<PDTextRun>& runs, size_t at) {
+  if (at + 1 >= runs.size()) return false;
+  const PDTextRun &run = runs[at], &next = runs[at + 1];
+  return run.orientation == Orientation::rightward && next.hasBox && !onDifferentLines(run, next) &&
+         std::abs(next.start - run.end) < sizeOf(run);
 }
 
 }  // namespace
@@ -207,7 +216,8 @@ void WordBuilder::shareSpaces() {
 }
 
 /* Returns where the cells of a table begin that the line shows: indexes of characters from which on all text
- * lies beyond a wide gap. Only text in both directions is searched, since no other order depends on it. */
+ * lies beyond a wide gap without a space, which a justified line would have. Only text in both directions is
+ * searched, since no other order depends on it. */
 Vector<size_t> WordBuilder::findCells(size_t end) const {
   constexpr float leastGap = 2; /* in em */
   const std::span line = std::span(chars_).subspan(line_.start, end - line_.start);
@@ -233,11 +243,12 @@ Vector<size_t> WordBuilder::findCells(size_t end) const {
   }
   Vector<size_t> starts;
   Extent before;
-  for (size_t at = 0; at < line.size(); ++at) {
+  for (size_t at = 1; at < line.size(); ++at) {
+    const PDTextRunChar &last = line[at - 1], &next = line[at];
+    before.add(last);
+    if (last.run == next.run || last.is(kCharSpace) || next.is(kCharSpace)) continue;
     const float gap = std::max(following[at].start - before.end, before.start - following[at].end);
-    if (at > 0 && line[at].run != line[at - 1].run && std::isfinite(gap) && gap >= leastGap * sizeOf(frame))
-      starts.push_back(line_.start + at);
-    before.add(line[at]);
+    if (gap >= leastGap * sizeOf(frame)) starts.push_back(line_.start + at);
   }
   return starts;
 }
@@ -275,8 +286,19 @@ size_t WordBuilder::reorderBlocks(size_t end) {
   return end;
 }
 
+/* Ends the line before the current one if both were taken for a vertical line, but have text beside them. */
+void WordBuilder::separateHorizontalLines() {
+  if (line_.start == 0 || line_.start == chars_.size()) return;
+  PDTextRunChar& last = chars_[line_.start - 1];
+  const size_t run = last.run, next = chars_[line_.start].run;
+  if (last.has(kGapTested) && isNextInColumn(chain_.runs[run], chain_.runs[next]) &&
+      (isBesideNext(chain_.runs, next) || (run > 0 && isBesideNext(chain_.runs, run - 1))))
+    last.flags |= kLineEnds | kBreak;
+}
+
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
+  separateHorizontalLines();
   if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
     end = reorderBlocks(end);
   end = composeAccents(end);

@@ -37,6 +37,7 @@ class WordBuilder : public WordEngine {
   void shareSpaces();
   Vector<size_t> findCells(size_t end) const;
   size_t reorderBlocks(size_t end);
+  void separateHorizontalLines();
   void settleLine(size_t end);
   void takeWords(size_t end);
   size_t composeAccents(size_t end); /* accents.cpp */
@@ -56,7 +57,7 @@ class WordBuilder : public WordEngine {
   bool hyphenJoins(size_t at);
   void join(size_t at);
   bool punctuationStaysInWord(size_t at);
-  void applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) const;
+  void applyNeighbor(size_t at);
 
   WordWriter& writer_;
   RunChain& chain_;

@@ -94,14 +94,29 @@ std::string_view stemOf(std::string_view name) {
   return name;
 }
 
+/* Appends the character that a glyph name stands for. Returns false for an unknown name. */
+bool appendNamed(String16& text, std::string_view name) {
+  const char32_t code = unicodeOfGlyphName(name);
+  if (code != 0) appendUTF16(text, code);
+  return code != 0;
+}
+
+/* Like appendNamed, for a name such as "uni004A0301": "uni" and four digits for each character. */
+bool appendSequence(String16& text, std::string_view name) {
+  constexpr std::string_view prefix = "uni";
+  constexpr size_t digits = 4;
+  if (!name.starts_with(prefix) || name.size() % digits != prefix.size()) return false;
+  for (name.remove_prefix(prefix.size()); !name.empty(); name.remove_prefix(digits))
+    if (!appendNamed(text, String(prefix).append(name.substr(0, digits)))) return false;
+  return true;
+}
+
 /* Returns the characters of a ligature name such as "f_f_i"; empty if a part is unknown. */
 String16 textOfParts(std::string_view name) {
   String16 text;
   while (!name.empty()) {
     const std::string_view part = name.substr(0, name.find('_'));
-    const char32_t code = unicodeOfGlyphName(part);
-    if (code == 0) return {};
-    appendUTF16(text, code);
+    if (!appendNamed(text, part) && !appendSequence(text, part)) return {};
     name.remove_prefix(std::min(part.size() + 1, name.size()));
   }
   return text;

@@ -36,15 +36,23 @@ bool isJPX(KelObj image) {
   return isName(filter, atoms::JPXDecode);
 }
 
-/* Whether the colors and line style are the initial ones. Only then does a form look the same when the
- * printer caches it and runs it without this graphics state. */
+/* The font and leading are not considered, since a form with text sets its own. */
+bool hasInitialTextStyle(const TextParameters& text) {
+  const TextParameters initial;
+  return text.charSpacing == initial.charSpacing && text.wordSpacing == initial.wordSpacing &&
+         text.horizontalScale == initial.horizontalScale && text.rise == initial.rise &&
+         text.renderMode == initial.renderMode;
+}
+
+/* Whether the colors, line style and text style are the initial ones. Only then does a form look the same
+ * when the printer caches it and runs it without this graphics state. */
 bool inheritsNothing(const IEGStateRec& state) {
   auto isInitial = [](const IEColorRec& color) {
     return color.space->Family() != atoms::Pattern && color.space->IsBlack(color.components.data()) &&
            !color.overprint;
   };
   return isInitial(state.fill) && isInitial(state.stroke) && !state.colorIgnored &&
-         state.hasInitialLineStyle();
+         state.hasInitialLineStyle() && hasInitialTextStyle(state.text);
 }
 
 }  // namespace
