@@ -96,13 +96,18 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
   BXRaise(code);
 }
 
+const KelSavedPlace& KelAdoption::placeOf(uint32_t fileNumber) const {
+  static constexpr KelSavedPlace nowhere;
+  return fileNumber < saver_.places.size() ? saver_.places[fileNumber] : nowhere;
+}
+
 /* Lets the higher layers rescue what they still need of the objects that are not in the new file. This comes
  * before readStreams, since it may load streams. */
 void KelAdoption::announceDrops() {
   if (!kelState().willDrop) return;
   Vector<uint8_t> dropped(size_);
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
-    const KelSavedPlace::Kind kind = saver_.places[KelObjGetSaveID(entry).number].kind;
+    const KelSavedPlace::Kind kind = placeOf(KelObjGetSaveID(entry).number).kind;
     dropped[entry->number()] = kind == KelSavedPlace::free || kind == KelSavedPlace::ownStream;
   });
   kelState().willDrop(doc_, dropped);
@@ -168,7 +173,7 @@ void KelAdoption::readStreams() {
   ObjTree tree;
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
     if (!entry->isLoaded() || entry->type != kelStream) return;
-    const KelSavedPlace& place = saver_.places[KelObjGetSaveID(entry).number];
+    const KelSavedPlace& place = placeOf(KelObjGetSaveID(entry).number);
     /* A locked entry cannot be replaced. */
     require(place.kind != KelSavedPlace::ownStream || !entry->locks, err::objectRefuses);
     if (place.kind != KelSavedPlace::atOffset) return;
@@ -216,7 +221,7 @@ void KelAdoption::Commit() {
   takeFile();
   KelDocAdoptRenumbering();
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
-    const KelSavedPlace& place = saver_.places[entry->saveNumber];
+    const KelSavedPlace& place = placeOf(entry->saveNumber);
     bool isNew = entry->number() >= size_;
     if (!full_ && place.kind == KelSavedPlace::free) return;
     if (!isNew && (entry->state == kelFree || entry->state == kelNotRead)) return;
@@ -302,7 +307,7 @@ void KelAdoption::KelDocAdoptRenumbering() {
 /* Makes the loaded streams read their data from the new file. */
 void KelAdoption::KelDocRebindStreams(BXFile oldFile) {
   const auto readAgain = [&](KelIndirectEntry* entry) {
-    KelObjEntryForget(entry, kelAtOffset, saver_.places[entry->saveNumber].where);
+    KelObjEntryForget(entry, kelAtOffset, placeOf(entry->saveNumber).where);
   };
   for (const Stream& stream : streams_)
     if (attempt([&] { takeStream(stream); })) readAgain(stream.entry);
@@ -312,7 +317,7 @@ void KelAdoption::KelDocRebindStreams(BXFile oldFile) {
     KelStreamSource& source = static_cast<KelStreamRec*>(entry->record)->source;
     if (source.file != oldFile) return;
     /* A client's file system may have loaded it after readStreams, by drawing the document. */
-    if (full_ && saver_.places[entry->saveNumber].kind == KelSavedPlace::atOffset)
+    if (full_ && placeOf(entry->saveNumber).kind == KelSavedPlace::atOffset)
       readAgain(entry);
     else
       source.file = doc_->file;

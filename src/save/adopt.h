@@ -23,6 +23,8 @@ class KelAdoption : NotCopied {
     std::unique_ptr<ObjTree> dictionary;
   };
 
+  /* Where an object is in the new file. One that a client's file system made after the save is nowhere. */
+  const KelSavedPlace& placeOf(uint32_t fileNumber) const;
   void announceDrops();
   void readSections(BXFile file);
   void readUpdate();

@@ -336,10 +336,11 @@ void DocumentSave::writeUpdateWithoutRevisions() {
  * save raised. */
 void DocumentSave::saveInto(NewFile& file) {
   request_.finish = [&] { file.TakePlace(); };
-  /* A client's file system may draw the document meanwhile, which seems empty while the new file is read. */
   const int32_t pageCount = doc_.pageCount;
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
-  doc_.pageCount = pageCount;
+  /* A client's file system may have counted the pages while the new file was read: the document then seems
+   * empty. */
+  if (doc_.pageCount != pageCount) doc_.pageCount = -1;
   if (kel_->file == file.Get()) {
     doc_.linearized.reset();
     const BXFile old = std::exchange(doc_.file, file.Release());

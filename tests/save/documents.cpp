@@ -763,6 +763,9 @@ TEST(Save, AFileSystemMayReadTheDocument) {
     const PDDoc doc = std::exchange(shown, nullptr);
     ignoreErrors([&] { PDPageRelease(PDDocAcquirePage(doc, 1)); });
     ignoreErrors([&] { describe(doc->kel); });
+    ignoreErrors([&] { /* reading a damaged file may make objects */
+                       for (int i = 0; i < 5000; ++i) KelNewDict(doc->kel, true, 0);
+    });
   };
   BXFileSysRec waiting = real;
   waiting.replace = nullptr;

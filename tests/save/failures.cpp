@@ -1,4 +1,5 @@
 /* Whatever fails on the way, the old file is whole, the document is as before, and the error is reported. */
+#include "document/pages/page_tree.h"
 #include "save/error_codes.h"
 #include "save_test.h"
 #include "support/files/error_codes.h"
@@ -195,6 +196,7 @@ TEST(SaveFailure, TheDocumentDoesNotChangeMeanwhile) {
           EXPECT_LT(kind, 3);
           EXPECT_EQ(code, err::objectRefuses);
           EXPECT_TRUE(bytesOf(path) == bytes);
+          EXPECT_EQ(PDDocGetNumPages(doc), PDPageTreeNodeCount(static_cast<PDDoc>(doc)->pagesRoot));
           save(doc, "", flags);
         }
         EXPECT_TRUE(code || edit.refused || edit.calls > 0 || kind == 3);
