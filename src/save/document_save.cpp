@@ -368,8 +368,11 @@ void DocumentSave::writeUpdateFile() {
   auto& last = documentPart<LastUpdateFile>(doc_);
   BXFile file = nullptr;
   BXFileSys fileSys = target_.GetFileSys();
-  const bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
-  if (!exists) {
+  const BXErrorCode opened = BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
+  const bool exists = opened != err::fileNotFound;
+  if (exists) {
+    raiseIf(opened); /* a file that is just in use must not be emptied */
+  } else {
     raiseIf(BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file));
   }
   const BXErrorCode code = attempt([&] {

@@ -67,17 +67,22 @@ TEST(Elements, AMatrixThatIsReadAndSetKeepsItsExactNumbers) {
             sides({box.left + fix(1), box.top + fix(5), box.right + fix(1), box.bottom + fix(5)}));
 }
 
-/* As in the lower pages of a long web page. */
 TEST(Elements, APathCanBeMovedWhereTheTranslationIsBeyond16_16) {
-  const ContentRef content =
-      ContentPage("0.75 0 0 -0.75 0 36800 cm 100 48900 50 40 re 200 48900 m 240 48940 l S").parse();
-  const ElementRef path = content->elements[0];
-  EXPECT_EQ(sides(path->bbox()), (std::vector<double>{71.25, 91.25, 183.75, 128.75}));
-  BXFixedMatrix matrix;
-  PDEElementGetMatrix(path.get(), &matrix);
-  matrix.v += fix(5);
-  PDEElementSetMatrix(path.get(), &matrix);
-  EXPECT_EQ(sides(path->bbox()), (std::vector<double>{71.25, 96.25, 183.75, 133.75}));
+  for (const char* content : {
+           /* far down a long web page */
+           "0.75 0 0 -0.75 0 36800 cm 100 48900 50 40 re 200 48900 m 240 48940 l S",
+           /* a map in small units */
+           "0.0001 0 0 0.0001 1000000 -50000 cm 7500 w -9999250000 500950000 375000 300000 re "
+           "-9998500000 501250000 m -9998200000 500950000 l S",
+       }) {
+    const ElementRef path = ContentPage(content).parse()->elements[0];
+    EXPECT_EQ(sides(path->bbox()), (std::vector<double>{71.25, 91.25, 183.75, 128.75})) << content;
+    BXFixedMatrix matrix;
+    PDEElementGetMatrix(path.get(), &matrix);
+    matrix.v += fix(5);
+    PDEElementSetMatrix(path.get(), &matrix);
+    EXPECT_EQ(sides(path->bbox()), (std::vector<double>{71.25, 96.25, 183.75, 133.75})) << content;
+  }
 }
 
 TEST(Elements, AContentCannotHoldItself) {

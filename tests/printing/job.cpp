@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <sstream>
 
 #include "document/error_codes.h"
 #include "document/pages/page.h"
@@ -506,6 +507,27 @@ TEST(PrintPlacement, PutsThePageWhereTheSettingsSay) {
             expected.pixels.end(), 3,
             x >= test.mark[0] && x < test.mark[2] && y >= test.mark[1] && y < test.mark[3] ? 0 : 255);
     EXPECT_EQ(difference(printout.pages.at(0), expected), 0);
+  }
+}
+
+TEST(PrintJob, HasNoLineTooLongForASpooler) {
+  std::string stitching = "<</FunctionType 3/Domain[0 1]/Functions[", bounds, encode;
+  constexpr int parts = 20;
+  for (int i = 0; i < parts; ++i) {
+    stitching += "3 0 R ";
+    encode += "0 1 ";
+    if (i > 0) bounds += std::to_string(1.0 * i / parts) + " ";
+  }
+  stitching += "]/Bounds[" + bounds + "]/Encode[" + encode + "]>>";
+  const TestDoc doc(
+      pagesWith({"/S sh /C cs 1 scn 0 0 9 9 re f"},
+                "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 99 0]/Function 4 0 R>>>>"
+                "/ColorSpace<</C[/Separation/Gold/DeviceRGB 4 0 R]>>",
+                {{3, "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[1 .5 0]>>"}, {4, stitching}}));
+  constexpr size_t longest = 255; /* in the Document Structuring Conventions */
+  for (const int level : {1, 2, 3}) {
+    std::istringstream job(printed(doc, paramsFor(level)));
+    for (std::string line; std::getline(job, line);) EXPECT_LE(line.size(), longest) << line;
   }
 }
 

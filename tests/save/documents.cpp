@@ -632,6 +632,17 @@ TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
   EXPECT_RAISE(err::fileExists, save(doc, folder / "other.pdf", kPDSaveUpdateFile));
   EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
 
+  /* In use at the first try to open it, but not at the next. */
+  static bool isInUse;
+  isInUse = true;
+  BXFileSysRec busy = *BXGetDefaultFileSys();
+  busy.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) -> BXErrorCode {
+    return std::exchange(isInUse, false) ? err::fileInUse : BXGetDefaultFileSys()->open64(path, mode, handle);
+  };
+  EXPECT_RAISE(err::fileInUse,
+               PDDocSave(doc, kPDSaveUpdateFile, Path(folder / "other.pdf"), &busy, nullptr, nullptr));
+  EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
+
   const std::string own = bytesOf(folder / "file.pdf");
   for (const uint32_t others : {0u, ~0u})
     EXPECT_RAISE(err::badParameter,

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -301,6 +302,23 @@ TEST_F(LocalFiles, AfterAForkEachProcessHasItsOwnTemporaryFile) {
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
   EXPECT_EQ(BXFileGetEOF(file.Get()), 6) << "what the child wrote is its own";
+}
+
+TEST_F(LocalFiles, AForkedProcessNeitherKeepsNorEndsALock) {
+  const PathName path = make("closed", "text"), other = make("open", "text");
+  File closed = File::Open(path, kBXFileRead), open = File::Open(other, kBXFileRead);
+  const pid_t child = fork();
+  if (child == 0) {
+    open->Close();
+    raise(SIGSTOP);
+    _exit(0);
+  }
+  waitpid(child, nullptr, WUNTRACED);
+  closed->Close();
+  EXPECT_EQ(openError(path, kBXFileWrite), 0u) << "the child still has a copy of the closed file";
+  EXPECT_EQ(openError(other, kBXFileWrite), err::fileInUse) << "only the child has closed it";
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
 }
 
 TEST_F(LocalFiles, WithoutStandardStreamsNothingIsPrintedIntoAFile) {

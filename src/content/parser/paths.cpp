@@ -55,7 +55,7 @@ bool PDEContentParser::hasLongDashes() const {
 /* Returns the CTM, for a path element. Far down a long web page, browsers print with a translation that 16.16
  * numbers cannot hold. The path's origin is then moved to that of the content, and the points with it. */
 PDEDoubleMatrix PDEContentParser::takeMatrix() {
-  constexpr double farthestOrigin = 1e9; /* beyond that, the points would lose digits */
+  constexpr double farthestOrigin = 1e15; /* beyond that, a double cannot hold the points exactly enough */
   const PDEDoubleMatrix& ctm = state_.ctm;
   if (std::max(std::fabs(ctm.e), std::fabs(ctm.f)) <= largestCoordinate) return ctm;
   const auto inverse = ctm.inverse();

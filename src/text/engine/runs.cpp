@@ -104,6 +104,7 @@ bool isLetterSpacing(const RunChain& chain, size_t letter) {
 struct SpacedRow {
   size_t first, last;
   uint32_t letters;
+  float narrowestGap;
 };
 
 SpacedRow rowAround(const RunChain& chain, size_t run) {
@@ -115,8 +116,11 @@ SpacedRow rowAround(const RunChain& chain, size_t run) {
   };
   while (first > 0 && run - first < farthest && goesOn(first - 1)) --first;
   while (last - run < farthest && goesOn(last)) ++last;
-  SpacedRow row = {first, last, 0};
-  for (size_t n = first; n <= last; ++n) row.letters += chain.runs[n].count;
+  SpacedRow row = {first, last, chain.runs[last].count, INFINITY};
+  for (size_t n = first; n < last; ++n) {
+    row.letters += chain.runs[n].count;
+    row.narrowestGap = std::min(row.narrowestGap, gapAfter(chain, n));
+  }
   return row;
 }
 
@@ -140,6 +144,7 @@ float widestSpacing(uint32_t letters) { return letters > 3 && letters <= 20 ? wi
  * narrower than a space. */
 bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   constexpr uint32_t partOfWord = kCharLetter | kCharDigit;
+  constexpr float mostKerning = 0.18f; /* in em */
   if (!character.is(partOfWord) || !next.is(partOfWord)) return false;
   const size_t letter = character.run;
   const PDTextRun& run = chain.runs[letter];
@@ -151,7 +156,9 @@ bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character
     return false;
   const SpacedRow row = rowAround(chain, letter);
   const bool hasDigit = character.is(kCharDigit) || next.is(kCharDigit);
-  return gap < widestSpacing(hasDigit ? 0 : row.letters) * sizeOf(run) &&
+  const bool isEven =
+      row.letters == row.last - row.first + 1 && row.narrowestGap >= gap - mostKerning * sizeOf(run);
+  return gap < widestSpacing(isEven && !hasDigit ? row.letters : 0) * sizeOf(run) &&
          !isRowInText(chain, row, 1.5f * gap);
 }
 
@@ -174,9 +181,8 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
-  if (!a.hasSpaces && position - spacing < character.end() + tolerance &&
-      isSpacedWord(chain, character, next))
-    return false;
+  const bool isSpacing = spacing >= tolerance && position - spacing < character.end() + tolerance;
+  if (!a.hasSpaces && isSpacing && isSpacedWord(chain, character, next)) return false;
   if (a.count > 1 || next.run != character.run + 1) return true;
   return !(a.hasSpaces ? isLetterSpacing(chain, character.run)
                        : isLetterSpacingOfWord(chain, character, next));

@@ -113,8 +113,10 @@ void writeStitching(PDPSPrintPortImpl& port, const graphics::StitchingFunction::
   out.print("]\n");
   writeIntervals(out, "Encode", parts.encode);
   out.print("/Functions [\n");
-  for (const graphics::FunctionRef& part : parts.functions)
+  for (const graphics::FunctionRef& part : parts.functions) {
     WritePSFunction(port, part, ResKind::shadingFunction);
+    out.print("\n");
+  }
   out.print("]");
 }
 

@@ -66,7 +66,10 @@ void writeStitching(PDPSPrintPortImpl& port, const graphics::StitchingFunction& 
   writeNumbers(port.out, "Bounds", bounds);
   writeIntervals(port.out, "Encode", function.parts.encode);
   port.out.print("/Functions [\n");
-  for (const graphics::FunctionRef& part : function.parts.functions) WritePSFunction(port, part, kind);
+  for (const graphics::FunctionRef& part : function.parts.functions) {
+    WritePSFunction(port, part, kind);
+    port.out.print("\n");
+  }
   port.out.print("]\n");
 }
 

@@ -102,7 +102,7 @@ BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
 
 BXErrorCode close(BXMDFile handle) {
   std::unique_ptr<OpenFile> open(&OpenFile::of(handle));
-  return codeForErrno(open->file.close());
+  return codeForErrno(open->close());
 }
 
 BXErrorCode hardFlush(BXMDFile handle) { return codeForErrno(os::sync(OpenFile::of(handle).file.get())); }

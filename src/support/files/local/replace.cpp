@@ -49,7 +49,7 @@ int becomeReader(OpenFile& open, const char* path) {
   os::Descriptor reader;
   int error = os::open(path, O_RDONLY, reader);
   if (error) return error;
-  error = open.file.close();
+  error = open.close();
   open.file = std::move(reader);
   open.mode = kBXFileRead;
   return error ? error : os::lock(open.file.get(), false);
