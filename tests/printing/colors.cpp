@@ -139,6 +139,20 @@ TEST(PrintColors, OfDefaultSpacesLookAsTheyAreDrawnInEveryKindOfMark) {
   }
 }
 
+/* At LanguageLevel 1, what a mesh of inks is converted to is sent without a profile. */
+TEST(PrintColors, OfAMeshOfInksPassThroughTheDefaultSpaceAtEveryLevel) {
+  const std::string swapped =
+      "[/CalRGB<</WhitePoint[.9505 1 1.089]/Gamma[2.2 2.2 2.2]"
+      "/Matrix[.1805 .0722 .9505 .3576 .7152 .1192 .4124 .2126 .0193]>>]";
+  const Objects objects = {
+      {3, twoInks},
+      {4, pdfStream("/ShadingType 4/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/ColorSpace"
+                    "[/DeviceN[/A/B]/DeviceRGB 3 0 R]/Decode[0 300 0 300 0 1 0 1]",
+                    "\0\0\0\xFF\0\0\xFF\0\xFF\0\0\0\xFF\xFF\0"s)}};
+  expectPrintsAsDrawn(TestDoc(
+      pagesWith({"/M sh"}, "/ColorSpace<</DefaultRGB" + swapped + ">>/Shading<</M 4 0 R>>", objects)));
+}
+
 TEST(PrintColors, OfASpotInkDoNotTintThePageAroundIt) {
   const TestDoc doc(pagesWith({"1 g 0 0 100 100 re f"},
                               "/ExtGState<</T<</CA .5>>>>/ColorSpace<</S[/Separation/Spot/DeviceRGB" +

@@ -47,6 +47,13 @@ TEST(PrintTransparency, ShowsNoLineBetweenTiles) {
   }
 }
 
+TEST(PrintTransparency, LeavesAScanBesideItInBlackAndWhite) {
+  const TestDoc doc(pagesWith(
+      {"q 40 0 0 40 0 0 cm BI/W 8/H 1/BPC 1/CS/G/F/AHx ID 55> EI Q /H gs 80 80 9 9 re f"},
+      halfOpaque + "/ColorSpace<</DefaultGray[/CalGray<</WhitePoint[.9505 1 1.089]/Gamma 2.2>>]>>"));
+  EXPECT_EQ(occurrences(printed(doc, paramsFor(3)), "/Width 8 /Height 1 /BitsPerComponent 1"), 1u);
+}
+
 namespace {
 
 /* Drawing for printing, which expectPrintsAsDrawn compares with, treats colors as printing does. */

@@ -174,26 +174,10 @@ void profilesMatch(const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
   required(same) = required(a).equals(required(b));
 }
 
-/* Returns the profile as a PostScript color space. Little CMS refers to a procedure for each tone curve, but
- * does not write those of linear curves. Each name is therefore defined as the identity first, behind the
- * line that saves its old value. */
-std::string postScriptSpaceOf(const Profile& profile, uint32_t intent) {
-  std::string text(cmsGetPostScriptCSA(nullptr, profile.handle(), intent, 0, nullptr, 0), '\0');
-  cmsGetPostScriptCSA(nullptr, profile.handle(), intent, 0, text.data(),
-                      static_cast<cmsUInt32Number>(text.size()));
-  for (size_t at = 0; (at = text.find(" known { ", at)) != std::string::npos; ++at) {
-    const size_t name = text.rfind('/', at);
-    text.insert(text.find('\n', at) + 1, text.substr(name, at - name) + " {} def\n");
-  }
-  return text;
-}
-
 void extractCSA(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count, uint32_t size) {
   require(profile && profile->handle() && count);
-  const std::string text = postScriptSpaceOf(*profile, intent);
-  *count = static_cast<uint32_t>(text.size());
+  *count = cmsGetPostScriptCSA(nullptr, profile->handle(), intent, 0, buffer, buffer ? size : 0);
   require(*count > 0);
-  if (buffer) text.copy(buffer, size);
 }
 
 /* Baseline JPEG 2000 allows only profiles without tables: one curve for gray, or curves and a matrix for

@@ -44,15 +44,20 @@ bool hasInitialTextStyle(const TextParameters& text) {
          text.renderMode == initial.renderMode;
 }
 
-/* Whether the colors, line style and text style are the initial ones. Only then does a form look the same
+/* A form that has not been parsed may show text, and so may the forms within a form. */
+bool mayShowText(const IPParser& form) {
+  return !form.parsed() || form.content().has(Operator::beginText) || form.content().has(Operator::doXObject);
+}
+
+/* Whether the form inherits only initial colors, line style and text style. Only then does it look the same
  * when the printer caches it and runs it without this graphics state. */
-bool inheritsNothing(const IEGStateRec& state) {
+bool inheritsNothing(const IPParser& form, const IEGStateRec& state) {
   auto isInitial = [](const IEColorRec& color) {
     return color.space->Family() != atoms::Pattern && color.space->IsBlack(color.components.data()) &&
            !color.overprint;
   };
   return isInitial(state.fill) && isInitial(state.stroke) && !state.colorIgnored &&
-         state.hasInitialLineStyle() && hasInitialTextStyle(state.text);
+         state.hasInitialLineStyle() && (hasInitialTextStyle(state.text) || !mayShowText(form));
 }
 
 }  // namespace
@@ -161,7 +166,7 @@ void IPMachine::DoForm(KelObj stream, Operands operands) {
 void IPMachine::RunForm(const Form& form) {
   const KelObj stream = form.parser->owner();
   PrintPort* printer = settings.printing ? printPort_ : nullptr;
-  if (printer && inheritsNothing(state()) && printer->DoFormXObject(stream)) return;
+  if (printer && inheritsNothing(*form.parser, state()) && printer->DoFormXObject(stream)) return;
 
   const OPIScope opi(*this, stream, PrinterGroup::opiForm);
   if (opi.isDeclined()) return;

@@ -51,6 +51,15 @@ void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Tri
   PSWriteWhiteBlackPoint(out, white, black);
 }
 
+/* The color engine refers to a procedure for each tone curve, but does not write those of linear curves. Each
+ * name is therefore defined as the identity first, behind the line that saves its old value. */
+void defineLinearCurves(String& text) {
+  for (size_t at = 0; (at = text.find(" known { ", at)) != String::npos; ++at) {
+    const size_t name = text.rfind('/', at);
+    text.insert(text.find('\n', at) + 1, text.substr(name, at - name) + " {} def\n");
+  }
+}
+
 /* Writes the profile as a CIE-based space. Returns false, writing nothing, if the profile cannot be
  * converted, or is table-based and the LanguageLevel is below 3. */
 bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) {
@@ -65,6 +74,7 @@ bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) 
   text.resize(std::min<size_t>(size, text.find('\0')));
   /* For a malformed profile the color engine may write "nan" or "inf", which are not PostScript numbers. */
   if (text.find("nan") != String::npos || text.find("inf") != String::npos) return false;
+  defineLinearCurves(text);
   port.out.print("%s\n", text);
   return true;
 }

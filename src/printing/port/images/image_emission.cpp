@@ -27,7 +27,11 @@ OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& i
   const ColorSpaceRef base = withoutIndexes(space);
   if (level == 1 && !base->isProcess()) return {true, deviceSpaceBehind(*base), deviceSpaceBehind(*base)};
   if (level == 1 || HasNoneColorant(*base) || (level == 2 && !base->isProcess())) space = base;
-  const OutputColorSpace output = ChooseOutputColorSpace(port, withDefaultProfile(port, space));
+  /* A default space hardly changes the black and white of a scan. On a flattened page, it would turn the scan
+   * into a much larger color image. */
+  const bool isScan = port.flattening && space->family == Space::gray && image.bitsPerComponent() == 1;
+  const OutputColorSpace output =
+      ChooseOutputColorSpace(port, isScan ? space : withDefaultProfile(port, space));
   if (output.convert) return output;
   /* The procsets can drop None components only from 8-bit samples. Ghostscript misreads smaller samples in
    * Lab, and those of several components with a Decode array. */

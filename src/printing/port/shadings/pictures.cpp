@@ -33,11 +33,16 @@ double pixelsPerPoint(const PDPSPrintPortImpl& port) {
 
 /* Returns the space to rasterize in: the shading's own if the printer or the plates can use its colorants,
  * otherwise a device space. */
-ColorSpaceRef PSOutputColorSpace(const PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+ColorSpaceRef PSOutputColorSpace(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
   const bool keeps =
       space->family <= Space::cmyk || space->family == Space::separation ||
       (space->family == Space::deviceN && (port.job.plates.onHost() || goesInkByInk(port, *space)));
-  return withDefaultProfile(port, keeps ? space : deviceSpaceBehind(*space));
+  const ColorSpaceRef own = keeps ? space : deviceSpaceBehind(*space),
+                      byDefault = withDefaultProfile(port, own);
+  /* At LanguageLevel 1, for example, the values are sent without a profile. */
+  const OutputColorSpace output = ChooseOutputColorSpace(port, byDefault);
+  const Space* sent = processSpaceBehind(*output.writeSpace);
+  return output.convert || (sent && sent->profile) ? byDefault : own;
 }
 
 void paintInBands(PDPSPrintPortImpl& port, const Shading& shading, const Raster& raster) {
