@@ -91,15 +91,6 @@ TEST(Breaks, GapsBetweenIdeographs) {
   EXPECT_EQ(textOfPage("/U 10 Tf 15 Tc <30423044> Tj"), "\u3042|\u3044");
 }
 
-/* Many programs write vertical lines as upright characters below each other, and turn Latin words. */
-TEST(Breaks, VerticalLinesOfUprightCharacters) {
-  EXPECT_EQ(textOfPage("/U 10 Tf 1 0 0 1 100 500 Tm <3042> Tj 0 -10 Td <00310032> Tj 0 -10 Td <3044> Tj "
-                       "0 -1 1 0 102 477 Tm <00610062> Tj 1 0 0 1 100 457 Tm <3046> Tj "
-                       "1 0 0 1 80 500 Tm <3048> Tj 0 -16 Td <304A> Tj"),
-            "\u3042|12|\u3044|ab|\u3046\n\u3048\n\u304A");
-  EXPECT_EQ(textOfPage("/U 10 Tf <3042> Tj 0 -10 Td <3044> Tj 10 0 Td <3046> Tj"), "\u3042\n\u3044|\u3046");
-}
-
 TEST(Breaks, RubyStaysApartFromItsLine) {
   EXPECT_EQ(
       textOfPage("/U 10 Tf <30423044> Tj 0 9 Td /U 5 Tf <3046304830463048> Tj 10 -9 Td /U 10 Tf <304A> Tj"),

@@ -30,8 +30,7 @@ enum RunCharFlag : uint32_t {
   kDelimiter = 0x400, /* a space between words */
   kWhiteSpace = 0x800,
   kBreakBefore = 0x1000,
-  /* The gap after this character needs no test, since the next character was put there by reordering, or
-   * stands below it in a vertical line. */
+  /* The gap after this character needs no test, since the next character was put there by reordering. */
   kGapTested = 0x2000,
   kExpanded = 0x4000, /* one of several characters from one code, or from an ActualText */
   kAfterForcedBreak = 0x8000,

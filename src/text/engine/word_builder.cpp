@@ -45,38 +45,6 @@ bool isSecondIndex(const Vector<PDTextRun>& runs, float gap) {
          isBesideIndex(base, index, index.start - base.end) && isBesideIndex(base, run, gap);
 }
 
-/* Whether the run goes on below `last` in a vertical line that a program made of upright characters, each in
- * a cell of one em, and of Latin words that run down the page. Horizontal lines are further apart, and ruby
- * is smaller than the text below it. */
-bool isNextInColumn(const PDTextRun& last, const PDTextRun& run) {
-  struct Cell {
-    float center, top, bottom;
-  };
-  const float em = std::max(sizeOf(last), sizeOf(run));
-  const auto cellOf = [&](const PDTextRun& part) -> Cell {
-    if (part.orientation == Orientation::downward)
-      return {(part.bottom + part.top) / 2, -part.start, -part.end};
-    const float top = part.baseline + 0.88f * em;
-    return {(part.start + part.end) / 2, top, top - em};
-  };
-  const auto fits = [&](const PDTextRun& part) {
-    return part.orientation == Orientation::downward ||
-           (part.orientation == Orientation::rightward && part.end - part.start < 1.2f * em);
-  };
-  if (std::min(sizeOf(last), sizeOf(run)) < 0.7f * em || !fits(last) || !fits(run)) return false;
-  const Cell above = cellOf(last), below = cellOf(run);
-  const float gap = above.bottom - below.top, widest = last.orientation == run.orientation ? 0.15f : 0.4f;
-  return std::abs(above.center - below.center) < 0.4f * em && gap > -0.4f * em && gap < widest * em;
-}
-
-/* Whether the run and the next one stand side by side on a horizontal line. */
-bool isBesideNext(const Vector<PDTextRun>& runs, size_t at) {
-  if (at + 1 >= runs.size()) return false;
-  const PDTextRun &run = runs[at], &next = runs[at + 1];
-  return run.orientation == Orientation::rightward && next.hasBox && !onDifferentLines(run, next) &&
-         std::abs(next.start - run.end) < sizeOf(run);
-}
-
 }  // namespace
 
 WordBuilder::WordBuilder(WordWriter& writer)
@@ -171,11 +139,6 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float gap = start - end.end();
   if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
       !isSecondIndex(chain_.runs, gap)) {
-    constexpr char32_t firstEastAsian = 0x2E80;
-    if (std::max(end.code, chars_[first].code) >= firstEastAsian && isNextInColumn(last, run)) {
-      end.flags |= kGapTested;
-      return true;
-    }
     end.flags |= kLineEnds | kBreak;
     return true;
   }
@@ -286,19 +249,8 @@ size_t WordBuilder::reorderBlocks(size_t end) {
   return end;
 }
 
-/* Ends the line before the current one if both were taken for a vertical line, but have text beside them. */
-void WordBuilder::separateHorizontalLines() {
-  if (line_.start == 0 || line_.start == chars_.size()) return;
-  PDTextRunChar& last = chars_[line_.start - 1];
-  const size_t run = last.run, next = chars_[line_.start].run;
-  if (last.has(kGapTested) && isNextInColumn(chain_.runs[run], chain_.runs[next]) &&
-      (isBesideNext(chain_.runs, next) || (run > 0 && isBesideNext(chain_.runs, run - 1))))
-    last.flags |= kLineEnds | kBreak;
-}
-
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
-  separateHorizontalLines();
   if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
     end = reorderBlocks(end);
   end = composeAccents(end);

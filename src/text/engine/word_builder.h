@@ -37,7 +37,6 @@ class WordBuilder : public WordEngine {
   void shareSpaces();
   Vector<size_t> findCells(size_t end) const;
   size_t reorderBlocks(size_t end);
-  void separateHorizontalLines();
   void settleLine(size_t end);
   void takeWords(size_t end);
   size_t composeAccents(size_t end); /* accents.cpp */
