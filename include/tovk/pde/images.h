@@ -39,8 +39,8 @@ TOVK_API PDEImage PDEImageCreateFromKelObj(const KelObj* stream, const BXFixedMa
  * source has `encodedLength` bytes that are already encoded by `filters`. Without that flag, the library
  * encodes an XObject by `filters` (see PDEFilterSpec) and writes an inline image unencoded. `filters` may be
  * NULL, and so may `color`, which only masks use. `space` is required, for a mask too. Too little data raises
- * kBXErrLessImageData; a width or height below 1, or a Pattern space for other than a mask, raises
- * kBXErrBadParameter. */
+ * kBXErrLessImageData. kBXErrBadParameter is raised for a width or height below 1, a Pattern space for other
+ * than a mask, and samples that the last filter cannot encode: JPEG takes 8 bits, CCITT and JBIG2 take 1. */
 TOVK_API PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BXFixedMatrix* matrix,
                                  uint32_t flags, PDEColorSpace space, const PDEColorValue* color,
                                  const PDEFilterArray* filters, BXStm dataStream, const void* data,

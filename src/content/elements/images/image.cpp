@@ -311,6 +311,8 @@ PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BX
       }
       return image.detach();
     }
+    const int32_t encodable = given.empty() ? 0 : sampleBitsOf(given.back().name);
+    require(image->isEncoded || encodable == 0 || encodable == image->attrs->bitsPerComponent);
     const KelObj stream = PDEImageBuildXObject(*image, PDEGetScratchKelDoc(), given, source);
     require(image->isEncoded || source->Tell() >= length, err::lessImageData);
     return PDEImageCreateFromKelObj(&stream, matrix, space, color);
