@@ -61,6 +61,27 @@ TEST(Selections, Ranges) {
   }
 }
 
+/* The lines of a paragraph are joined, and the paragraphs are not. */
+TEST(Selections, TheParagraphsOfATaggedPage) {
+  const TextPageParts tagged = {
+      .catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
+      .page = "/StructParents 0",
+      .objects = {
+          {10,
+           "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R]]>>>>"},
+          {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
+          {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
+          {13, "<</S/P/P 10 0 R/Pg 3 0 R/K 2>>"}}};
+  const TestDoc doc(
+      onePage("/P<</MCID 0>>BDC (the first) Tj (paragraph) ' EMC "
+              "/P<</MCID 1>>BDC /U 10 Tf <05D105D0> ' EMC /P<</MCID 2>>BDC /F 10 Tf (last) ' EMC",
+              tagged));
+  const AcquiredPDPage page(doc, 0);
+  const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
+  EXPECT_EQ(selectedText(held(PDTextSelectCreateRanges(page, &all, 1))),
+            "the first paragraph\r\n\u05D0\u05D1\r\nlast");
+}
+
 TEST(Selections, RectanglesOffsetsAndNumbers) {
   TestDoc doc(onePage("(one two three) Tj (four) '"));
   BXFixedRect rect = {130 << 16, 703 << 16, 150 << 16, 702 << 16};

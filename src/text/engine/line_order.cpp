@@ -272,8 +272,9 @@ void toLogicalOrder(Characters& line, std::optional<bool> paragraphIsLeftToRight
 size_t reorderLine(RunChain& chain, size_t start, size_t end, const LineOrderOptions& options) {
   const auto first = chain.chars.begin() + start, last = chain.chars.begin() + end;
   Characters line(first, last);
+  constexpr uint32_t anyLineEnd = kLineEnds | kHardLineEnd;
   const uint32_t lineEnd =
-      line.back().flags & (line.back().has(kDelimiter) ? kLineEnds : kSpaceBreak | kLineEnds);
+      line.back().flags & (line.back().has(kDelimiter) ? anyLineEnd : kSpaceBreak | anyLineEnd);
   line.back().flags &= ~lineEnd;
 
   sortByPlace(chain, line, options.hasRightToLeft);

@@ -25,9 +25,9 @@ enum RunCharFlag : uint32_t {
   kRightToLeft = 0x20, /* the character is read against the direction of its run */
   kWithoutText = 0x40, /* the font gives no Unicode value for the code */
   kLineEnds = 0x80,
-  kApart = 0x100, /* with kWordEnds: a real word break, not just a change of font */
-  kHardLineEnd = 0x200,
-  kDelimiter = 0x400, /* a space between words */
+  kApart = 0x100,       /* with kWordEnds: a real word break, not just a change of font */
+  kHardLineEnd = 0x200, /* the line does not merely wrap: a paragraph or an explicit line ends */
+  kDelimiter = 0x400,   /* a space between words */
   kWhiteSpace = 0x800,
   kBreakBefore = 0x1000,
   /* The gap after this character needs no test, since the next character was put there by reordering. */

@@ -139,7 +139,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float gap = start - end.end();
   if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
       !isSecondIndex(chain_.runs, gap)) {
-    end.flags |= kLineEnds | kBreak;
+    end.flags |= kLineEnds | kBreak | (run.startsBlock ? kHardLineEnd : 0u);
     return true;
   }
   /* Start a new line when the orientation or the layer (`ocTag`) changes, or when only one of the runs has a
