@@ -259,6 +259,7 @@ TEST(Printers, BothKindsOfJobPlaceAPageAlike) {
     bool landscape;
     int scale;
   } cases[] = {{"turned", "/Rotate 90", false, 100},
+               {"wider than high", "/CropBox[0 10 100 90]", false, 100},
                {"large units", "/UserUnit 2", false, 100},
                {"on landscape paper", "/Rotate 180/CropBox[0 10 100 90]", true, 100},
                {"scaled", "", false, 50}};
