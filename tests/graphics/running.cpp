@@ -46,6 +46,17 @@ TEST(Running, StateAndPaths) {
   });
 }
 
+/* A scanner cannot read a QR code with white lines between its modules. */
+TEST(Running, SmallSquaresTouch) {
+  std::string modules;
+  for (int i = 0; i < 64; ++i)
+    modules += std::to_string(i % 8 * 2.5) + " " + std::to_string(i / 8 * 2.5) + " 2.5 2.5 re f ";
+  for (int size : {20, 26, 36}) {
+    const Picture picture = DrawnPage(modules).draw(size);
+    for (const uint8_t pixel : picture.pixels) EXPECT_LT(pixel, 3) << size;
+  }
+}
+
 /* Where the stroke covers the fill, nothing of the fill shows. */
 TEST(Running, FillAndStrokeCountAsOne) {
   const std::string gray = formOf(".5 g 0 0 20 20 re f", "/Group<</S/Transparency/CS/DeviceGray>>");

@@ -77,6 +77,18 @@ TEST(Printers, APostScriptPrinterGetsPostScript) {
   expectSheets(images.pages, doc, {0}, unevenMargins);
 }
 
+TEST(Printers, PrintOnTheirOwnPaper) {
+  const TestPrinter printer = TestPrinter::withA4();
+  TestDoc doc(pagesWith({marks}, resources));
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  ASSERT_EQ(printer.jobs().size(), 1u);
+  const Printout printout = ghostscript(printer.jobs()[0]);
+  ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
+  EXPECT_EQ(printout.pages[0].width, 595);
+  EXPECT_EQ(printout.pages[0].height, 842);
+}
+
 TEST(Printers, AnOutputFileIsReplacedOnlyByACompleteJob) {
   const ScratchFolder folder;
   const std::string file = folder / "out";
@@ -247,6 +259,7 @@ TEST(Printers, BothKindsOfJobPlaceAPageAlike) {
     bool landscape;
     int scale;
   } cases[] = {{"turned", "/Rotate 90", false, 100},
+               {"wider than high", "/CropBox[0 10 100 90]", false, 100},
                {"large units", "/UserUnit 2", false, 100},
                {"on landscape paper", "/Rotate 180/CropBox[0 10 100 90]", true, 100},
                {"scaled", "", false, 50}};

@@ -62,6 +62,19 @@ uint8_t componentOf(const cups_page_header2_t& header, const std::vector<uint8_t
   return isSet == (header.cupsColorSpace == CUPS_CSPACE_K) ? 0 : 255;
 }
 
+/* Describes a printer for ippeveprinter. */
+constexpr const char* a4PPD = R"(*PPD-Adobe: "4.3"
+*OpenUI *PageSize: PickOne
+*DefaultPageSize: A4
+*PageSize Letter: ""
+*PageSize A4: ""
+*CloseUI: *PageSize
+*ImageableArea Letter: "12 12 600 780"
+*ImageableArea A4: "12 12 583 830"
+*PaperDimension Letter: "612 792"
+*PaperDimension A4: "595 842"
+)";
+
 #define CUPS_FUNCTION(name) reinterpret_cast<decltype(&name)>(dlsym(dlopen("libcups.so.2", RTLD_NOW), #name))
 
 }  // namespace
@@ -76,9 +89,16 @@ std::string contentsOfFile(const std::string& path) {
   return text.str();
 }
 
-TestPrinter::TestPrinter(const char* format, bool color, const std::string& model, int secondsForJob) {
+TestPrinter::TestPrinter(const char* format, bool color, const std::string& model, int secondsForJob)
+    : TestPrinter(Options{std::string("-s ") + (color ? "10,10" : "10") + " -m " + model + " -f " + format},
+                  secondsForJob) {}
+
+TestPrinter TestPrinter::withA4() { return {Options{"-P a4.ppd"}, 0}; }
+
+TestPrinter::TestPrinter(const Options& options, int secondsForJob) {
   const std::string bus = "unix:path=" + folder_ / "bus";
   std::filesystem::create_directory(folder_ / "jobs");
+  std::ofstream(folder_ / "a4.ppd") << a4PPD;
   const std::string command = folder_ / "command";
   std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket && sleep "
                          << secondsForJob;
@@ -86,9 +106,9 @@ TestPrinter::TestPrinter(const char* format, bool color, const std::string& mode
   processes_.push_back(start("dbus-daemon --session --nofork --address=" + bus));
   waitUntil([&] { return std::filesystem::exists(folder_ / "bus"); });
   const int port = freePort();
-  processes_.push_back(start("DBUS_SYSTEM_BUS_ADDRESS=" + bus + " ippeveprinter -r off -n localhost -p " +
-                             std::to_string(port) + " -d " + folder_ / "jobs" + " -k -c " + command + " -s " +
-                             (color ? "10,10" : "10") + " -m " + model + " -f " + format + " test"));
+  processes_.push_back(start("-C " + folder_.path + " DBUS_SYSTEM_BUS_ADDRESS=" + bus +
+                             " ippeveprinter -r off -n localhost -p " + std::to_string(port) + " -d " +
+                             folder_ / "jobs" + " -k -c " + command + " " + options.text + " test"));
   waitUntil([&] { return listens(port); });
   address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
 }

@@ -31,6 +31,8 @@ class TestPrinter {
   /* `format` is the only MIME type that the printer accepts. */
   explicit TestPrinter(const char* format, bool color = true, const std::string& model = "Plain",
                        int secondsForJob = 0);
+  /* A printer that takes PostScript, and has A4 paper unless a job asks for Letter. */
+  static TestPrinter withA4();
   ~TestPrinter();
   TestPrinter(const TestPrinter&) = delete;
 
@@ -41,6 +43,13 @@ class TestPrinter {
   std::string ticketEntry(const std::string& name) const;
 
  private:
+  /* Options for ippeveprinter, which runs in the printer's folder. */
+  struct Options {
+    std::string text;
+  };
+
+  TestPrinter(const Options& options, int secondsForJob);
+
   ScratchFolder folder_;
   std::string address_;
   std::vector<pid_t> processes_;

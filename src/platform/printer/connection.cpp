@@ -83,14 +83,25 @@ std::string Connection::model() const {
   return told ? told : destination_->name;
 }
 
+/* Finds the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
+ * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
+bool Connection::findDefaultMedia(cups_size_s& size) const {
+  const auto find = [&](const char* name) {
+    return name && cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(), name,
+                                                 CUPS_MEDIA_FLAGS_DEFAULT, &size);
+  };
+  return find(cups().cupsGetOption("media", destination_->num_options, destination_->options)) ||
+         find(cups().ippGetString(
+             cups().cupsFindDestDefault(http_.get(), destination_.get(), info_.get(), "media"), 0, nullptr));
+}
+
 Paper Connection::paper(const PrinterSettings& settings) const {
   const int width = settings.paperWidth * 10, length = settings.paperLength * 10;
   const bool chosen = width > 0 && length > 0;
   cups_size_t size;
   const bool known = chosen ? cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(),
                                                             width, length, CUPS_MEDIA_FLAGS_DEFAULT, &size)
-                            : cups().cupsGetDestMediaDefault(http_.get(), destination_.get(), info_.get(),
-                                                             CUPS_MEDIA_FLAGS_DEFAULT, &size);
+                            : findDefaultMedia(size);
   const auto points = [](int units) { return units / cupsUnitsPerPoint; };
   if (!known || size.width <= 0 || size.length <= 0)
     return chosen ? Paper::borderless(points(width), points(length)) : Paper();

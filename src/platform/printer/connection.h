@@ -9,6 +9,7 @@
 
 struct _http_s;
 struct cups_dest_s;
+struct cups_size_s;
 struct _cups_dinfo_s;
 
 namespace tovk::printer {
@@ -39,6 +40,7 @@ class Connection {
   };
 
   std::string model() const;
+  bool findDefaultMedia(cups_size_s& size) const;
   Paper paper(const PrinterSettings& settings) const;
   void readRasterFormat(Capabilities& capabilities) const;
 

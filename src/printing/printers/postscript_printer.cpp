@@ -108,7 +108,6 @@ void leaveToPrinter(PrintParamsRec& params, const WinPrintRec& job) {
   params.emitDocStructure = true;
   params.emitDSC = false;
   params.pageSaveRestore = false;
-  params.autoRotate = false;
   params.fitToImageable = true;
   params.trueTypeOption = params.psLevel > 1;
   params.rasterResolution = static_cast<uint32_t>(WinChooseRenderResolution(job).x);

@@ -24,6 +24,22 @@ class WholePixels {
 
 bool isUpright(const graphics::Matrix& m) { return m.b == 0 && m.c == 0; }
 
+/* Returns a rectangle that is too short for a rule with its sides moved to the nearest pixel borders. So the
+ * modules of a QR code touch, without seams. Returns nothing for other ports and below two pixels. */
+std::optional<graphics::Rect> onPixelBorders(const Port& port, const graphics::Rect& box) {
+  constexpr double shortestRule = 8 /* times its thickness */, roundingError = 0.01 /* pixels */;
+  const graphics::DrawingState* device = port.GetPortType() == Port::raster ? port.drawingState() : nullptr;
+  const double thickness = std::min(box.width(), box.height());
+  if (!device || std::max(box.width(), box.height()) >= shortestRule * thickness ||
+      thickness * device->matrix.scale() < 2 || !device->matrix.axisParallel())
+    return std::nullopt;
+  graphics::Rect pixels = device->matrix.map(box);
+  for (double* side : {&pixels.x0, &pixels.y0, &pixels.x1, &pixels.y1})
+    *side = std::floor(*side + 0.5 + roundingError);
+  const auto toUser = device->matrix.inverse();
+  return toUser ? std::optional(toUser->map(pixels)) : std::nullopt;
+}
+
 /* Whether no edge of `rect`, rounded outward, lies more than a margin of about half an inch inside `page`. */
 bool IPRectWithinMargin(const graphics::Rect& page, const graphics::Rect& rect) {
   constexpr double margin = 37; /* points */
@@ -180,6 +196,11 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
 
   SendFillColor();
   Port& target = port();
+  if (const auto whole = onPixelBorders(target, box)) {
+    target.Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
+    target.Fill();
+    return true;
+  }
   const WholePixels snapped(target, true);
   if (box.width() <= box.height()) {
     target.MoveTo({box.x0 + thickness / 2, box.y0});
