@@ -180,16 +180,19 @@ void WordBuilder::shareSpaces() {
 
 /* Returns where the cells of a table begin that the line shows: indexes of characters from which on all text
  * lies beyond a wide gap without a space, which a justified line would have. Only text in both directions is
- * searched, since no other order depends on it. */
-Vector<size_t> WordBuilder::findCells(size_t end) const {
+ * searched, since no other order depends on it. Some programs, such as TeX, write right-to-left lines from
+ * left to right, and so their cells from the last to the first: these are put into order with the whole line.
+ */
+Vector<size_t> WordBuilder::findCells(size_t end, bool goesLeft) const {
   constexpr float leastGap = 2; /* in em */
   const std::span line = std::span(chars_).subspan(line_.start, end - line_.start);
   const PDTextRun& frame = chain_.runOf(line[0]);
-  const auto isLeftToRight = [](const PDTextRunChar& c) {
-    return c.is(kCharLetter) && !c.is(kCharHebrew | kCharArabic);
-  };
+  const auto isRightToLeft = [](const PDTextRunChar& c) { return c.is(kCharHebrew | kCharArabic); };
+  const auto isLeftToRight = [&](const PDTextRunChar& c) { return c.is(kCharLetter) && !isRightToLeft(c); };
   const auto isParallel = [&](const PDTextRunChar& c) { return chain_.runOf(c).hasDirectionOf(frame); };
-  if (std::ranges::none_of(line, isLeftToRight) || !std::ranges::all_of(line, isParallel)) return {};
+  const auto lettersToRight = std::ranges::count_if(line, isLeftToRight);
+  const bool isWrittenBackwards = !goesLeft && std::ranges::count_if(line, isRightToLeft) > lettersToRight;
+  if (lettersToRight == 0 || isWrittenBackwards || !std::ranges::all_of(line, isParallel)) return {};
 
   struct Extent {
     void add(const PDTextRunChar& c) {
@@ -219,14 +222,14 @@ Vector<size_t> WordBuilder::findCells(size_t end) const {
 /* Puts the current line, which ends before index `end`, into reading order, and returns its new end. It can
  * hold several blocks, such as the cells of a table, which are not mixed. */
 size_t WordBuilder::reorderBlocks(size_t end) {
-  const Vector<size_t> cells = line_.hasRightToLeft ? findCells(end) : Vector<size_t>();
+  /* Where the blocks follow each other to the left, all their text is taken to do so. */
+  const bool goesLeft = chars_[end - 1].position < chars_[line_.start].position;
+  const Vector<size_t> cells = line_.hasRightToLeft ? findCells(end, goesLeft) : Vector<size_t>();
   size_t inserted = 0;
   const auto startsBlock = [&](size_t at) {
     return chars_[at].run != chars_[at - 1].run &&
            (chain_.runOf(chars_[at]).startsBlock || std::ranges::binary_search(cells, at - inserted));
   };
-  /* Where the blocks follow each other to the left, all their text is taken to do so. */
-  const bool goesLeft = chars_[end - 1].position < chars_[line_.start].position;
   LineOrderOptions options = {.hasRightToLeft = line_.hasRightToLeft,
                               .paragraphIsLeftToRight = writer_.finder.leftToRight,
                               .gapsEndWords = !options_.noGapBreak};

@@ -35,7 +35,7 @@ class WordBuilder : public WordEngine {
   bool relateToLastRun(size_t first);
   bool repeatsLine(size_t first) const;
   void shareSpaces();
-  Vector<size_t> findCells(size_t end) const;
+  Vector<size_t> findCells(size_t end, bool goesLeft) const;
   size_t reorderBlocks(size_t end);
   void settleLine(size_t end);
   void takeWords(size_t end);
