@@ -73,13 +73,14 @@ TEST(Selections, TheParagraphsOfATaggedPage) {
           {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
           {13, "<</S/P/P 10 0 R/Pg 3 0 R/K 2>>"}}};
   const TestDoc doc(
-      onePage("/P<</MCID 0>>BDC (the first) Tj (paragraph) ' EMC "
+      onePage("/P<</MCID 0>>BDC (the first) Tj (para) ' /Span<</ActualText<FEFF00AD>>>BDC (-) Tj EMC "
+              "(graph goes) ' (on) ' EMC "
               "/P<</MCID 1>>BDC /U 10 Tf <05D105D0> ' EMC /P<</MCID 2>>BDC /F 10 Tf (last) ' EMC",
               tagged));
   const AcquiredPDPage page(doc, 0);
   const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
   EXPECT_EQ(selectedText(held(PDTextSelectCreateRanges(page, &all, 1))),
-            "the first paragraph\r\n\u05D0\u05D1\r\nlast");
+            "the first paragraph goes on\r\n\u05D0\u05D1\r\nlast");
 }
 
 TEST(Selections, RectanglesOffsetsAndNumbers) {

@@ -230,7 +230,10 @@ void WordWriter::setEnding(const PDTextRunChar& last, uint32_t ending) {
   }
   if (!(word_.attr & kPDWordBeforeLineBreak) && !(ending & kLineEnds)) return;
   word_.attrEx |= kPDWordLastOnLine;
-  if (list.inStructureOrder && !chain.runOf(last).isArtifact && !(ending & kHardLineEnd)) return;
+  if (list.inStructureOrder && !chain.runOf(last).isArtifact && !(ending & kHardLineEnd)) {
+    word_.attr &= ~kPDWordBeforeLineBreak;
+    return;
+  }
   word_.attr |= kPDWordBeforeLineBreak;
   if (isIdeographOrKana(last.code)) word_.attrEx |= kPDWordLineEndsInIdeograph;
 }
