@@ -164,7 +164,8 @@ typedef struct PrintParamsRec {
   BXBool emitDocStructure;
   int32_t psLevel; /* the LanguageLevel, 1 to 3 */
   /* An EPS file holds the first page of the first range. `scale`, `mirrorMode` and `tileMode` do not count,
-   * and its bounding box is that of the whole page unless `boundingBox` is set, even with `pageArea`. */
+   * and its bounding box is that of the whole page unless `boundingBox` is set, even with `pageArea`. Clear
+   * `binaryOK` for a file that other programs are to place: some, such as dvips, damage binary data. */
   uint16_t epsMode;
 
   /* Courier, Helvetica, Times and Symbol, when not embedded. A font that needs glyphs which printers may
