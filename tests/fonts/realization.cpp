@@ -361,6 +361,12 @@ TEST(CJKSubstitutes, TheClosestStyleWins) {
   EXPECT_EQ(closest(roundedPanose, 5), "NotoSansCJKjp-Regular");
   EXPECT_EQ(closest(brushPanose, 4), "IPAMincho");
   EXPECT_EQ(closest(serifPanose, 4, panoseProportional), "IPAMincho");
+
+  /* The letters of IPAPMincho have other widths than those of most Japanese fonts. */
+  for (PDFontStyleRecord face : CJKCollectionFontList(atoms::Adobe_Japan1))
+    if (face.name == "IPAPMincho" || (face.isCIDKeyed = face.name == "NotoSerifCJKjp-Regular"))
+      installed.push_back(face);
+  EXPECT_EQ(closest(serifPanose, 4, panoseProportional), "NotoSerifCJKjp-Regular");
 }
 
 TEST(FontIndex, ItsFileFollowsTheInstalledFonts) {

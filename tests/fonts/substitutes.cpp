@@ -1,10 +1,12 @@
 /* Fonts that stand in for others, and what features do to glyphs. */
 #include <filesystem>
+#include <fstream>
 
 #include "fonts/font_sets.h"
 #include "frame/bindings/gv.h"
 #include "masters.h"
 #include "small_font.h"
+#include "support/os/file.h"
 
 using namespace tovk;
 
@@ -38,6 +40,26 @@ TEST(FontSubstitutes, FauxFontsHaveExactlyTheWidths) {
   EXPECT_NEAR(font->box(b).y0, -0.3, 1e-9);
   EXPECT_TRUE(font->program().empty());
   EXPECT_NEAR(GVFontDictNewCopiedFont(font, {"Again"})->width(b), 0.175, 1e-9);
+}
+
+/* TeX Live installs an old font that is really called "Courier", and has no euro sign. */
+TEST(FontSubstitutes, OldFontsDoNotTakeStandardNames) {
+  const CGVFontSet machine = GVFontSetNew();
+  machine->AddDirectories({"/usr/share/fonts"});
+  const CGVFontDict dingbats = machine->FindFontSimple("D050000L", nullptr, gv::technologyType1);
+  ASSERT_TRUE(dingbats);
+  std::string program(reinterpret_cast<const char*>(dingbats->program().data()), dingbats->program().size());
+  const std::string own = "/FontName /D050000L", name = "/FontName /Courier ";
+  ASSERT_NE(program.find(own), program.npos);
+  program.replace(program.find(own), own.size(), name);
+  std::string folder;
+  ASSERT_EQ(os::createTemporaryFolder(folder), 0);
+  std::ofstream(folder + "/old.t1") << program;
+
+  const CGVFontSet set = GVFontSetNew();
+  set->AddDirectories({folder, "/usr/share/fonts"});
+  EXPECT_NE(set->FindFontSimple("Courier")->glyphOfName("Euro"), 0u);
+  std::filesystem::remove_all(folder);
 }
 
 /* Chooses the second font for CIDs from 100 on, and gives it single letters. */

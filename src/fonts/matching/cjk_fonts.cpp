@@ -110,8 +110,12 @@ gv::FontRef PDFindCJKFontByName(std::string_view name, bool embeddableOnly) {
 
 gv::FontRef PDFindCJKFontByStyle(BXAtom collection, const PDFontPanose& style) {
   Vector<PDFontStyleRecord> installed;
-  for (const PDFontStyleRecord& known : CJKCollectionFontList(collection))
-    if (PDFindCJKFontByName(known.name, true)) installed.push_back(known);
+  for (PDFontStyleRecord known : CJKCollectionFontList(collection)) {
+    const gv::FontRef font = PDFindCJKFontByName(known.name, true);
+    if (!font) continue;
+    known.isCIDKeyed = font->GetFontTechnology() == gv::technologyCID;
+    installed.push_back(known);
+  }
   const PDFontStyleRecord* closest = closestCJKStyle(installed, style);
   return closest ? PDFindCJKFontByName(closest->name, true) : gv::FontRef();
 }

@@ -57,7 +57,8 @@ std::array<uint8_t, 5> criteriaOf(const PDFontPanose& style) {
 
 bool PDFontStyleCompare(const PDFontStyleRecord& a, const PDFontStyleRecord& b) {
   const auto key = [](const PDFontStyleRecord& record) {
-    return std::tuple(criteriaOf(record.style), record.style.proportion != panoseMonospaced, record.name);
+    return std::tuple(criteriaOf(record.style), record.style.proportion != panoseMonospaced,
+                      !record.isCIDKeyed, record.name);
   };
   return key(a) < key(b);
 }

@@ -22,6 +22,7 @@ struct PDFontStyleRecord {
   std::string_view name;
   std::u16string_view localName; /* the name in the font's own language, without spaces; may be empty */
   PDFontPanose style;            /* `style.proportion` is panoseMonospaced or 0 */
+  bool isCIDKeyed = false;       /* only set for installed fonts */
 };
 
 /* The known fonts of a character collection; empty for any but the four standard ones. */

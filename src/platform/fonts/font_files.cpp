@@ -26,6 +26,12 @@ std::string textOf(FcPattern* pattern, const char* key) {
                                                                      : "";
 }
 
+bool hasEuroSign(FcPattern* pattern) {
+  FcCharSet* characters = nullptr;
+  return FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch &&
+         FcCharSetHasChar(characters, U'€');
+}
+
 /* Takes `list`, which may be null. */
 std::vector<std::string> textsOf(FcStrList* list) {
   std::vector<std::string> texts;
@@ -110,7 +116,8 @@ std::vector<FontFile> fontsOf(FcConfig* config, const std::vector<std::string>& 
                      0,
                      textOf(pattern, FC_POSTSCRIPT_NAME),
                      textOf(pattern, FC_FAMILY),
-                     textOf(pattern, FC_FONTFORMAT)};
+                     textOf(pattern, FC_FONTFORMAT),
+                     hasEuroSign(pattern)};
     FcBool scalable = FcFalse;
     FcPatternGetInteger(pattern, FC_INDEX, 0, &font.index);
     FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);

@@ -12,6 +12,7 @@ struct FontFile {
   std::string path;
   int index; /* of the font in a font collection */
   std::string name, family, format;
+  bool hasEuro;
 
   bool isOld() const { return format == "Type 1"; }
 };

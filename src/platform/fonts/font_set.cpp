@@ -43,6 +43,14 @@ constexpr StandIns standIns[] = {
     {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}, true},
 };
 
+/* Whether the font is called like a standard text font, but is an old one without euro sign, Greek and
+ * Cyrillic. TeX Live installs such a "Courier". The substitutes are better. */
+bool isOldStandardFont(const FontFile& font) {
+  return !font.hasEuro && std::ranges::any_of(standIns, [&](const StandIns& known) {
+    return !known.forSymbols && font.name == known.standard;
+  });
+}
+
 }  // namespace
 
 void FontSet::addStandardFonts() {
@@ -71,6 +79,7 @@ void FontSet::Sync() {
   Entries before;
   before.swap(entries_);
   for (const FontFile& font : *files) {
+    if (isOldStandardFont(font)) continue;
     const auto [entry, isNew] = entries_.try_emplace({font.name, font.format == "TrueType"},
                                                      Entry{font.family, font.path, font.index});
     if (!isNew && font.isOld() && entry->second.olderPath.empty()) entry->second.olderPath = font.path;
