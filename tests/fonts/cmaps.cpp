@@ -108,8 +108,7 @@ TEST(CMaps, EmbeddedOnesKeepWhatMakesSense) {
   const std::string space = "1 begincodespacerange <0000> <ffff> endcodespacerange ";
   /* Each maps the code <0102> to CID 7. */
   const std::string cases[] = {
-      space + "9 begincidchar <0102> 7 endcidchar",
-      space + "1 begincidchar <0001> 1 <0102> 7 endcidchar",
+      space + "9 begincidchar <0102> 7 endcidchar", space + "1 begincidchar <0001> 1 <0102> 7 endcidchar",
       space + "1 begincidchar <0102> 7",
       space + "1 begincidchar <0001> 1 begincidrange <0100> <0105> 5 endcidrange",
       space + "2 begincidchar <0001> /none <0102> 7 <0003> endcidchar endcidchar",
@@ -119,7 +118,9 @@ TEST(CMaps, EmbeddedOnesKeepWhatMakesSense) {
       space + "1 begincidrange <00fe> <0310> 3 endcidrange",
       "1 begincodespacerange <0001> <0103> endcodespacerange 1 begincidrange <0001> <0103> 3 endcidrange",
       "1 begincodespacerange <00> <ff> endcodespacerange 1 begincidchar <0102> 7 endcidchar",
-      space + "/No-Such-CMap usecmap 1 begincidchar <0102> 7 endcidchar"};
+      space + "/No-Such-CMap usecmap 1 begincidchar <0102> 7 endcidchar",
+      /* TeX names a CMap after the file of the font. */
+      "/CMapName /" + std::string(150, 'x') + " def " + space + "1 begincidchar <0102> 7 endcidchar"};
   for (const std::string& text : cases) {
     const auto cmap = CMapParseEmbedded(*BXMemReadStmNew(text.data(), text.size()), nullptr);
     EXPECT_EQ(decode(*cmap, "\1\2"), "1:7/2 ") << text;

@@ -43,6 +43,7 @@ class CMapParser {
 
   std::shared_ptr<const PDCMap> readTolerantly(const PDCMap* base) {
     tolerant_ = true;
+    token_.acceptsLongNames = true;
     hasBase_ = base != nullptr;
     if (base) CMapImportIntoBuilder(*base, builder_);
     const BXErrorCode error = unlessDamaged([&] { readOperators(); });
