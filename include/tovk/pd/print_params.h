@@ -167,8 +167,8 @@ typedef struct PrintParamsRec {
    * and its bounding box is that of the whole page unless `boundingBox` is set, even with `pageArea`. */
   uint16_t epsMode;
 
-  /* Courier, Helvetica, Times and Symbol, when not embedded. A font that needs glyphs which printers may
-   * lack, such as Cyrillic letters, counts as one of the others below. */
+  /* Courier, Helvetica, Times and Symbol, when not embedded. A font whose encoding names glyphs that printers
+   * may lack, such as Cyrillic letters, counts as one of the others below. */
   uint16_t fontPolicyBase13;
   uint16_t fontPolicyEmbedded;
   uint16_t fontPolicyType1; /* this and the policies for TrueType and Type 0 are for fonts not embedded */
