@@ -168,8 +168,8 @@ typedef struct PrintParamsRec {
    * `binaryOK` for a file that other programs are to place: some, such as dvips, damage binary data. */
   uint16_t epsMode;
 
-  /* Courier, Helvetica, Times and Symbol, when not embedded. A font that needs glyphs which printers may
-   * lack, such as Cyrillic letters, counts as one of the others below. */
+  /* Courier, Helvetica, Times and Symbol, when not embedded. A font whose encoding names glyphs that printers
+   * may lack, such as Cyrillic letters, counts as one of the others below. */
   uint16_t fontPolicyBase13;
   uint16_t fontPolicyEmbedded;
   uint16_t fontPolicyType1; /* this and the policies for TrueType and Type 0 are for fonts not embedded */
