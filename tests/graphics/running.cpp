@@ -68,6 +68,26 @@ TEST(Running, FillAndStrokeCountAsOne) {
     }
 }
 
+TEST(Running, SquaresTouchEachOtherAndDotsDoNotVanish) {
+  const auto square = [](double x, double y, double size, bool stroked) {
+    const auto text = [](double number) { return std::to_string(number) + " "; };
+    if (!stroked) return text(x) + text(y) + text(size) + text(size) + "re f ";
+    return text(size) + "w " + text(x + size / 2) + text(y) + "m " + text(x + size / 2) + text(y + size) +
+           "l S ";
+  };
+  for (const bool stroked : {false, true}) {
+    SCOPED_TRACE(stroked ? "stroked" : "filled");
+    std::string modules; /* as in a QR code, which must stay readable */
+    for (int n = 0; n < 225; ++n) modules += square(n % 15 * 1.4, n / 15 * 1.4, 1.4, stroked);
+    const Picture code = DrawnPage(modules).draw();
+    EXPECT_LT(*std::max_element(code.pixels.begin(), code.pixels.end()), 128);
+    for (double place = 5; place < 6; place += 0.1) {
+      const Picture dot = DrawnPage(square(place, place, 0.6, stroked)).draw();
+      EXPECT_LT(*std::min_element(dot.pixels.begin(), dot.pixels.end()), 230) << place;
+    }
+  }
+}
+
 TEST(Running, Forms) {
   expectHalves({
       {"matrix and box",
