@@ -33,7 +33,7 @@ std::string type0Font(const std::string& name, const std::string& encoding, cons
   return "<</Type/Font/Subtype/Type0/BaseFont/" + name + "/Encoding" + encoding +
          "/DescendantFonts[<</Type/Font/Subtype/" + subtype + "/BaseFont/" + name +
          "/W[1 95 500]/CIDSystemInfo<</Registry(Adobe)/Ordering(" + ordering +
-         ")/Supplement 2>>/FontDescriptor<</Flags 4" + descriptor + ">>>>]>>";
+         ")/Supplement 2>>/FontDescriptor<</Flags 6" + descriptor + ">>>>]>>";
 }
 
 /* A TrueType font with two triangles, which its symbol cmap maps to the codes of A and B. */
@@ -492,7 +492,7 @@ TEST(PrintResidentCJK, LooksAsItIsDrawn) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.encoding);
     const std::string text = "BT /F 30 Tf 17 70 Td <" + hexadecimal(test.codes) + "> Tj ET";
-    const TestDoc doc(pagesWith({text, "8 w 1 j 1 Tr " + text}, "/Font<</F 3 0 R>>",
+    const TestDoc doc(pagesWith({text, "4 w 1 j 1 Tr " + text}, "/Font<</F 3 0 R>>",
                                 {{3, type0Font("Mincho", test.encoding, test.ordering)}}));
     PrintParamsRec params = paramsFor(3);
     params.compositeFontMode = kPDUsePrinterFonts;
