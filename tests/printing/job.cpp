@@ -408,6 +408,25 @@ TEST(PrintJob, LeavesOutTheFontsThatThePrinterIsSaidToHave) {
   EXPECT_EQ(occurrences(job, "%%DocumentNeededResources:\r\n%%+ font Optima\r"), 1u);
 }
 
+/* Queues fit the pages' bounding boxes to their paper by a matrix in front of each page. */
+TEST(PrintJob, CanBeScaledByAPrintQueue) {
+  const TestDoc doc(pagesWith({corner, corner}));
+  Vector<uint8_t> bytes;
+  const IOStm stream = BXVectorWriteStmNew(bytes);
+  TOVKPrintParamsRec print = {
+      .size = sizeof print, .printToFile = 1, .outStream = stream.get(), .pageWidth = 200, .pageHeight = 300};
+  ASSERT_EQ(TOVKPrintDoc(doc, &print), 0u);
+  std::string job(bytes.begin(), bytes.end());
+  EXPECT_EQ(occurrences(job, "%%PageBoundingBox: 0 0 200 300\r"), 2u);
+  const std::string box = "%%PageBoundingBox", scaling = ".5 .5 scale\n";
+  for (size_t at = 0; (at = job.find(box, at)) != std::string::npos; at += scaling.size() + box.size())
+    job.insert(at, scaling);
+  const Printout printout = ghostscript(job);
+  ASSERT_TRUE(printout.ok && printout.pages.size() == 2) << printout.messages;
+  EXPECT_LT(std::ranges::min(printout.pages[0].pixels), 128);
+  EXPECT_EQ(printout.pages[0].pixels, printout.pages[1].pixels);
+}
+
 TEST(PrintJob, OfAnEncryptedDocumentNeedsItsPermission) {
   auto printWith = [](const char* password) {
     auto authorize = [](PDDoc doc, void* word) -> BXBool {

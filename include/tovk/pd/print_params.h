@@ -200,7 +200,7 @@ typedef struct PrintParamsRec {
   BXBool center;             /* center each page on the medium */
   BXBool decodedJPEG2000;    /* send JPEG 2000 images at full resolution, whatever rasterResolution is */
   BXBool emitHalftonesAlt;   /* not used */
-  BXFixedRect boundingBox;   /* for the DSC comments; if all 0, the boxes of the pages are used */
+  BXFixedRect boundingBox;   /* for the DSC comments; if all 0, the sheet, or the page of an EPS file */
   BXBool fontNameOption;     /* downloaded fonts keep the names that the document gives them */
   BXBool usePageMatrix;      /* pages are only turned upright, not placed on a medium */
   BXBool reverseOrder;

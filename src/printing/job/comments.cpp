@@ -63,7 +63,7 @@ void writeIdentity(PrintJob& job, const BXTimeRec& now) {
 Rect boxOfAllPages(PrintJob& job) {
   Rect all = noBounds;
   for (const int32_t number : job.pages)
-    all = unite(all, pageBoundingBox(job.params, AcquiredPDPage(job.doc(), number)));
+    all = unite(all, pageBoundingBox(AcquiredPDPage(job.doc(), number), job.client, job.sheet));
   return all;
 }
 

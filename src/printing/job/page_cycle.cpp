@@ -26,7 +26,10 @@ void PrintJobEndPage(PrintJob& job, int32_t pageNumber) {
   job.fonts.PrintJobReleasePageFonts();
   job.levels.PopScope();
   if (job.client.endPageContentProc) job.client.endPageContentProc(job.stm(), pageNumber, &job.client);
-  if (params.pageSaveRestore && !params.epsMode) out.print("userdict /pgsave get restore\nshowpage\n");
+  /* `showpage` comes last: it resets the matrix, which a print queue may have scaled before the `gsave`. */
+  if (params.pageSaveRestore && !params.epsMode) out.print("userdict /pgsave get restore\n");
+  if (params.emitDSC && !params.epsMode) out.print("grestore\r\n");
+  if (params.pageSaveRestore && !params.epsMode) out.print("showpage\n");
   for (CPDRes* node : job.resources.ofPage(pageNumber))
     if ((params.reverseOrder ? node->firstUser : node->lastUser) == pageNumber)
       PSReleasePageResource(job, *node);
@@ -35,7 +38,7 @@ void PrintJobEndPage(PrintJob& job, int32_t pageNumber) {
     job.xmpState = XMPState::contentClosed;
   }
   if (params.emitPDFVars) out.print("PDFVars/TermAll get exec end end\n");
-  if (params.emitDSC) out.print(params.epsMode ? "%%%%PageTrailer\n" : "grestore\r\n%%%%PageTrailer\n");
+  if (params.emitDSC) out.print("%%%%PageTrailer\n");
   BXNotifyPSEmitPageTrailer(job.doc(), pageNumber, job.stm());
   job.stream->Flush();
 }

@@ -45,9 +45,9 @@ void writeLabel(PrintJob& job, int32_t pageNumber) {
 void writePageComments(PrintJob& job, int32_t pageNumber) {
   PSOutput& out = job.out;
   writeLabel(job, pageNumber);
-  writeBoundingBox(out, "Page", movedIntoFirstQuadrant(pageBoundingBox(job.params, job.page)));
+  writeBoundingBox(out, "Page", movedIntoFirstQuadrant(pageBoundingBox(job.page, job.client, job.sheet)));
   const graphics::Rect trim = boxInPoints(job.page, atoms::TrimBox);
-  out.printText("%%%%PageCropBox: %F %F %F %F\ngsave\r\n", trim.x0, trim.y0, trim.x1, trim.y1);
+  out.printText("%%%%PageCropBox: %F %F %F %F\n", trim.x0, trim.y0, trim.x1, trim.y1);
   const KelObj plateColor = entryOf(PDPageGetKelObj(job.page), atomFromText("PlateColor"));
   if (!isNull(plateColor))
     out.print("%%%%PlateColor: %W\n", nameOrString(plateColor));
@@ -94,6 +94,7 @@ void PSEmitPageSetup(PrintJob& job, int32_t pageNumber) {
   else if (job.plates.onHost())
     PSWritePlateColorComments(job, pageNumber);
   PSSelectMedia(out, job.page, client);
+  if (params.emitDSC && !params.epsMode) out.print("gsave\r\n");
   if (params.emitPDFVars) out.print("PDFVars begin PDF begin PDFVars/InitAll get exec\n");
   emitResources(job, pageNumber, PrintPhase::pageSetup);
 

@@ -202,9 +202,11 @@ std::optional<Matrix> PSPageRotationMatrix(PDPage page) {
   }
 }
 
-Rect pageBoundingBox(const PrintParamsRec& params, PDPage page) {
+Rect pageBoundingBox(PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
+  const PrintParamsRec& params = *client.params;
   if (PrintParamsHasBoundingBox(params)) return toRect(params.boundingBox);
   if (params.tileMode) return imageableArea(*params.deviceMedia);
+  if (!params.epsMode && !params.usePageMatrix) return sheetArea(page, client, sheet);
   return PSPageRotationMatrix(page).value_or(Matrix{}).map(pageClipBox(page));
 }
 

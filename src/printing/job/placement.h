@@ -17,8 +17,10 @@ graphics::Rect pageClipBox(PDPage page);
 /* Returns the matrix that applies the page's Rotate to its clip box, keeping the lower left corner in
  * place. Empty for an unrotated page. */
 std::optional<graphics::Matrix> PSPageRotationMatrix(PDPage page);
-/* Returns the page's box for the DSC BoundingBox comments. */
-graphics::Rect pageBoundingBox(const PrintParamsRec& params, PDPage page);
+/* Returns the box for the DSC BoundingBox comments: the sheet that the page is placed on, or the page's own
+ * box in an EPS file. `sheet` is the medium, if the caller knows it. */
+graphics::Rect pageBoundingBox(PDPage page, PrintClientRec& client,
+                               const std::optional<graphics::Rect>& sheet = {});
 /* Translates the box just enough to have no negative coordinates. */
 graphics::Rect movedIntoFirstQuadrant(graphics::Rect box);
 

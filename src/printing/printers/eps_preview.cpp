@@ -35,7 +35,7 @@ Preview drawPreview(PDPage page, PrintClientRec& client) {
   const PrintParamsRec& params = *client.params;
   const double unit = PDPageGetUserUnitSize(page);
   const graphics::Matrix upright = PSPageRotationMatrix(page).value_or(graphics::Matrix{});
-  const graphics::Rect box = pageBoundingBox(params, page).normalized();
+  const graphics::Rect box = pageBoundingBox(page, client).normalized();
   const double scale = std::min(1.0, largestSide / std::max(box.width(), box.height()));
   const int width = std::max(1, static_cast<int>(box.width() * scale + 0.5));
   const int height = std::max(1, static_cast<int>(box.height() * scale + 0.5));
