@@ -204,6 +204,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <0061002000310030> Tj 50 0 Td <00320030002005D0> Tj", "a 10 \u05D0 20"},
                {"/U 10 Tf <0061> Tj 30 0 Td <002005D105D0> Tj", "\u05D0\u05D1 a"},
                {"/U 10 Tf <0061002005D205D105D0> Tj 80 0 Td <0032> Tj", "2 \u05D0\u05D1\u05D2 a"},
+               {"/U 10 Tf <0061> Tj 40 0 Td <05D205D105D0> Tj 80 0 Td <0032> Tj", "a \u05D0\u05D1\u05D2 2"},
                {"/U 10 Tf <062F0020062A06400628> Tj", "\u0628\u062A \u062F"},
                {"/U 10 Tf <062F062707630623> Tj", "\u0623\u0763\u0627\u062F"}, /* Arabic of Morocco */
                {"/U 10 Tf [<07AC> 500 <078D07A7> 500 <0789>] TJ", "\u0789\u07A7\u078D\u07AC"}, /* Thaana */

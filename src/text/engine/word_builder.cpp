@@ -181,18 +181,20 @@ void WordBuilder::shareSpaces() {
 /* Returns where the cells of a table begin that the line shows: indexes of characters from which on all text
  * lies beyond a wide gap without a space, which a justified line would have. Only text in both directions is
  * searched, since no other order depends on it. Some programs, such as TeX, write right-to-left lines from
- * left to right, and so their cells from the last to the first: these are put into order with the whole line.
- */
+ * left to right, and so a title before its number. A mostly right-to-left line that goes right is taken for
+ * one of those, and so has no cells, unless one of them holds left-to-right text alone. */
 Vector<size_t> WordBuilder::findCells(size_t end, bool goesLeft) const {
   constexpr float leastGap = 2; /* in em */
   const std::span line = std::span(chars_).subspan(line_.start, end - line_.start);
   const PDTextRun& frame = chain_.runOf(line[0]);
-  const auto isRightToLeft = [](const PDTextRunChar& c) { return c.is(kCharHebrew | kCharArabic); };
-  const auto isLeftToRight = [&](const PDTextRunChar& c) { return c.is(kCharLetter) && !isRightToLeft(c); };
+  constexpr uint32_t rightToLeft = kCharHebrew | kCharArabic;
+  const auto isRightToLeft = [](const PDTextRunChar& c) { return c.is(rightToLeft); };
+  const auto isLeftToRight = [](uint32_t classes) {
+    return classes & kCharLetter && !(classes & rightToLeft);
+  };
   const auto isParallel = [&](const PDTextRunChar& c) { return chain_.runOf(c).hasDirectionOf(frame); };
-  const auto lettersToRight = std::ranges::count_if(line, isLeftToRight);
-  const bool isWrittenBackwards = !goesLeft && std::ranges::count_if(line, isRightToLeft) > lettersToRight;
-  if (lettersToRight == 0 || isWrittenBackwards || !std::ranges::all_of(line, isParallel)) return {};
+  const auto lettersToRight = std::ranges::count_if(line, isLeftToRight, &PDTextRunChar::classes);
+  if (lettersToRight == 0 || !std::ranges::all_of(line, isParallel)) return {};
 
   struct Extent {
     void add(const PDTextRunChar& c) {
@@ -209,14 +211,20 @@ Vector<size_t> WordBuilder::findCells(size_t end, bool goesLeft) const {
   }
   Vector<size_t> starts;
   Extent before;
+  uint32_t cellClasses = 0;
+  bool hasCells = goesLeft || std::ranges::count_if(line, isRightToLeft) <= lettersToRight;
   for (size_t at = 1; at < line.size(); ++at) {
     const PDTextRunChar &last = line[at - 1], &next = line[at];
     before.add(last);
+    cellClasses |= last.classes;
     if (last.run == next.run || last.is(kCharSpace) || next.is(kCharSpace)) continue;
     const float gap = std::max(following[at].start - before.end, before.start - following[at].end);
-    if (gap >= leastGap * sizeOf(frame)) starts.push_back(line_.start + at);
+    if (gap < leastGap * sizeOf(frame)) continue;
+    starts.push_back(line_.start + at);
+    hasCells |= isLeftToRight(std::exchange(cellClasses, 0));
   }
-  return starts;
+  hasCells |= isLeftToRight(cellClasses | line.back().classes);
+  return hasCells ? starts : Vector<size_t>();
 }
 
 /* Puts the current line, which ends before index `end`, into reading order, and returns its new end. It can
