@@ -242,16 +242,18 @@ static bool isLarge(KelDoc doc) { return doc && doc->indirect.size > 1 << 14; }
 
 void KelDocClose(KelDoc doc) {
   if (!doc) return;
-  if (kelState().willClose) kelState().willClose(doc);
-  KelSuspendScope suspend;
-  KelState& state = kelState();
-  uint32_t slot = doc->slot;
-  const bool wasLarge = isLarge(doc);
-  delete doc;
-  state.slots[slot] = nullptr;
-  /* While another large document is open, the work on that one uses the memory again. */
-  if (wasLarge && std::ranges::none_of(state.slots, isLarge)) returnFreedMemory();
-  --state.openCount;
+  edge([&] {
+    if (kelState().willClose) kelState().willClose(doc);
+    KelSuspendScope suspend;
+    KelState& state = kelState();
+    uint32_t slot = doc->slot;
+    const bool wasLarge = isLarge(doc);
+    delete doc;
+    state.slots[slot] = nullptr;
+    /* While another large document is open, the work on that one uses the memory again. */
+    if (wasLarge && std::ranges::none_of(state.slots, isLarge)) returnFreedMemory();
+    --state.openCount;
+  });
 }
 
 KelObj KelDocGetRoot(KelDoc doc) {

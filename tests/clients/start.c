@@ -151,12 +151,62 @@ static void threads(void) {
   pthread_barrier_destroy(&together);
 }
 
+/* ---- A thread that is not started ---- */
+
+/* The garbage collectors of other languages free handles there, or when the library has stopped. */
+static struct {
+  KelDoc objects;
+  PDPage page;
+  PDWordFinder finder;
+  PDTextSelect selection;
+} handles;
+
+#define CHECK_NOT_STARTED(call)            \
+  do {                                     \
+    BXExceptionFrame frame;                \
+    BXPushExceptionFrame(&frame, NULL);    \
+    if (_setjmp(frame.jump) == 0) {        \
+      call;                                \
+      CHECK(!#call);                       \
+    }                                      \
+    CHECK(frame.code == kBXErrNotStarted); \
+  } while (0)
+
+static void* finalize(void* unused) {
+  CHECK_NOT_STARTED(KelDocClose(handles.objects));
+  CHECK_NOT_STARTED(PDWordFinderDestroy(handles.finder));
+  CHECK_NOT_STARTED(PDTextSelectDestroy(handles.selection));
+  CHECK_NOT_STARTED(PDPageGetAnnotSequence(handles.page, KelNewNull()));
+  CHECK_NOT_STARTED(PDPageRelease(handles.page));
+  return unused;
+}
+
+static void finalizers(void) {
+  CHECK(TOVKInit(&record) == 0);
+  const PDDoc doc = PDDocCreate();
+  const PDTextSelectRange none = {0};
+  handles.objects = KelDocCreate(0);
+  handles.page = PDDocCreatePage(doc, kPDBeforeFirstPage, (BXFixedRect){0, 100 << 16, 100 << 16, 0});
+  handles.finder = PDDocCreateWordFinderEx(doc, 0, true, NULL);
+  handles.selection = PDTextSelectCreateRanges(handles.page, &none, 1);
+  pthread_t other;
+  CHECK(pthread_create(&other, NULL, finalize, NULL) == 0);
+  pthread_join(other, NULL);
+  PDTextSelectDestroy(handles.selection);
+  PDWordFinderDestroy(handles.finder);
+  PDPageRelease(handles.page);
+  KelDocClose(handles.objects);
+  PDDocClose(doc);
+  TOVKTerm();
+}
+
 int main(void) {
   startsThatFail();
   records();
   startsWhileStopping();
   startsInside();
   threads();
+  finalizers();
   CHECK(blocks == 0);
   return 0;
 }

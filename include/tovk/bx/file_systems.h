@@ -70,7 +70,9 @@ struct BXFileSysRec {
   /* Asks for ranges of the file without waiting for them. A call with a `count` of 0 only tells which `file`
    * to pass to BXFilePushData. */
   BXErrorCode (*mreadRequest)(BXMDFile handle, BXFile file, const BXFileRange* ranges, int32_t count);
-  uint32_t (*getStatus)(BXMDFile handle); /* bit 0 is 1 when the user has stopped the transfer */
+  /* Bit 0 is 1 when the user has stopped the transfer, which is final for this BXFile. Leave it 0 when the
+   * connection breaks, and fetch what was requested over a new one. */
+  uint32_t (*getStatus)(BXMDFile handle);
 
   BXPathName (*createPathName)(BXAtom type, const void* data, const void* second);
   BXPathName (*acquireFileSysPath)(BXPathName path, BXFileSys target);
@@ -127,7 +129,8 @@ TOVK_API BXFileSys BXGetRamFileSys(void);
 /* Sets how much of those files stays in memory; the rest moves to anonymous temporary files. 0 is no
  * limit. */
 TOVK_API void BXRamFileSysSetLimitKB(int32_t kilobytes);
-/* The file system of this thread's temporary files. */
+/* The file system of this thread's temporary files for printing and images. Documents keep theirs on the
+ * default one, in the folder that BXFileSysSetDefaultTempPath sets. */
 TOVK_API BXFileSys BXGetTempFileSys(void);
 /* Sets that file system; NULL is the default one. */
 TOVK_API void BXSetTempFileSys(BXFileSys fileSys);

@@ -99,7 +99,8 @@ TOVK_API void BXFilePushData(BXFile file, const void* data, int32_t offset, int3
 TOVK_API void BXFileClearOutstandingMReads(BXFile file);
 /* Whether requests are waiting that have not timed out. */
 TOVK_API BXBool BXFileHasOutstandingMReads(BXFile file);
-/* Sets the mode flags in `mask` to `value`, and returns all flags as they were. */
+/* Sets the mode flags in `mask` to `value`, and returns all flags as they were. The file system keeps them:
+ * without a setMode procedure there, this does nothing and returns 0. */
 TOVK_API uint32_t BXFileSetMode(BXFile file, uint32_t value, uint32_t mask);
 
 #endif

@@ -121,8 +121,9 @@ typedef struct PDCryptHandlerRec {
   void (*validateSecurityData)(PDDoc doc, void* data);
   /* Stores in `data` a copy of the security data of the next save. The library never calls it. */
   BXBool (*updateSecurityData)(PDDoc doc, void* ignored, void** data);
-  /* Stores a new copy of the document's key, and its length in bytes. As with `getKey` above, the key must
-   * belong to the settings that PDDocGetNewSecurityData returns during the call. */
+  /* Stores a new copy of the document's key, and its length in bytes. More than 5 bytes need a V that allows
+   * them, such as 2, from newCryptDataEx or fillEncryptDict. As with `getKey` above, the key must belong to
+   * the settings that PDDocGetNewSecurityData returns during the call. */
   void (*newCryptData)(PDDoc doc, uint8_t** key, int32_t* length);
   /* Writes the handler's entries into the encryption dictionary of a save. With V 4, the file is encrypted by
    * the crypt filters that it writes there: CF, StmF and StrF. Those that a client has set are there already.

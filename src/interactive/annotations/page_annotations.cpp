@@ -76,9 +76,11 @@ int32_t PDPageGetAnnotIndex(PDPage page, PDAnnot annot) {
 }
 
 int32_t PDPageGetAnnotSequence(PDPage page, PDAnnot annot) {
-  int32_t number = -1;
-  ignoreErrors([&] { number = sequenceNumber(page, annot); });
-  return number;
+  return edge([&] {
+    int32_t number = -1;
+    ignoreErrors([&] { number = sequenceNumber(page, annot); });
+    return number;
+  });
 }
 
 PDAnnot PDPageCreateAnnot(PDPage page, BXAtom subtype, const BXFixedRect* rect) {

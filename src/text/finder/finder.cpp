@@ -143,8 +143,11 @@ PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes, const c
 }
 
 void PDWordFinderDestroy(PDWordFinder finder) {
-  if (finder && finder->acquired.empty() && !finder->isBuilding && !finder->belongsToDocument)
-    finder->DropReference();
+  if (!finder) return;
+  edge([&] {
+    if (finder->acquired.empty() && !finder->isBuilding && !finder->belongsToDocument)
+      finder->DropReference();
+  });
 }
 
 PDWordFinder PDDocGetWordFinder(PDDoc doc, int16_t version) {

@@ -52,7 +52,10 @@ bool forEachWordPart(const PDTextSelectRec& selection, std::span<const PDWordRec
 }  // namespace tovk
 
 void PDTextSelectDestroy(PDTextSelect selection) {
-  while (selection) delete std::exchange(selection, selection->next);
+  if (!selection) return;
+  edge([&] {
+    while (selection) delete std::exchange(selection, selection->next);
+  });
 }
 
 int32_t PDTextSelectGetPage(PDTextSelect selection) {
