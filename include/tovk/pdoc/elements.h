@@ -2,7 +2,10 @@
  *
  * Forms, image XObjects and containers tagged OC can have a membership; the setters ignore other elements,
  * and raise kBXErrImageIsInline for an inline image. That of an XObject holds wherever it is painted. That of
- * a container reaches the file when the client writes the content back. */
+ * a container reaches the file when the client writes the content back.
+ *
+ * An image from PDEImageCreate is in no document yet, and raises kBXErrDifferentDocuments: put it into a
+ * container that has the membership. */
 #ifndef TOVK_PDOC_ELEMENTS_H
 #define TOVK_PDOC_ELEMENTS_H
 
