@@ -51,7 +51,7 @@ TEST(Running, SmallSquaresTouch) {
   std::string modules;
   for (int i = 0; i < 64; ++i)
     modules += std::to_string(i % 8 * 2.5) + " " + std::to_string(i / 8 * 2.5) + " 2.5 2.5 re f ";
-  for (int size : {20, 26, 36}) {
+  for (int size : {10, 20, 26, 36}) {
     const Picture picture = DrawnPage(modules).draw(size);
     for (const uint8_t pixel : picture.pixels) EXPECT_LT(pixel, 3) << size;
   }

@@ -87,8 +87,13 @@ std::string Connection::model() const {
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
 bool Connection::findDefaultMedia(cups_size_s& size) const {
   const auto find = [&](const char* name) {
-    return name && cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(), name,
-                                                 CUPS_MEDIA_FLAGS_DEFAULT, &size);
+    if (!name) return false;
+    /* Users write "A4", which cupsGetDestMediaByName does not know. The name found for it is copied, since
+     * libcups may keep it in a buffer that the next call overwrites. */
+    const pwg_media_t* known = cups().pwgMediaForPPD(name);
+    return cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(),
+                                         std::string(known ? known->pwg : name).c_str(),
+                                         CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
   };
   return find(cups().cupsGetOption("media", destination_->num_options, destination_->options)) ||
          find(cups().ippGetString(

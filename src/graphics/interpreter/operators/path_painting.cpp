@@ -25,17 +25,21 @@ class WholePixels {
 bool isUpright(const graphics::Matrix& m) { return m.b == 0 && m.c == 0; }
 
 /* Returns a rectangle that is too short for a rule with its sides moved to the nearest pixel borders. So the
- * modules of a QR code touch, without seams. Returns nothing for other ports and below two pixels. */
+ * modules of a QR code touch, without seams, and the corners of a table fit its rules. Returns nothing for
+ * other ports, for squares below one pixel, and for longer rectangles below two. */
 std::optional<graphics::Rect> onPixelBorders(const Port& port, const graphics::Rect& box) {
-  constexpr double shortestRule = 8 /* times its thickness */, roundingError = 0.01 /* pixels */;
+  constexpr double shortestRule = 8, longestSquare = 1.5 /* times the thickness */;
+  constexpr double roundingError = 0.01 /* pixels */;
   const graphics::DrawingState* device = port.GetPortType() == Port::raster ? port.drawingState() : nullptr;
-  const double thickness = std::min(box.width(), box.height());
-  if (!device || std::max(box.width(), box.height()) >= shortestRule * thickness ||
-      thickness * device->matrix.scale() < 2 || !device->matrix.axisParallel())
+  const double thickness = std::min(box.width(), box.height()), length = std::max(box.width(), box.height());
+  const double thinnest = length <= longestSquare * thickness ? 1 : 2;
+  if (!device || length >= shortestRule * thickness ||
+      thickness * device->matrix.scale() < thinnest - roundingError || !device->matrix.axisParallel())
     return std::nullopt;
   graphics::Rect pixels = device->matrix.map(box);
   for (double* side : {&pixels.x0, &pixels.y0, &pixels.x1, &pixels.y1})
     *side = std::floor(*side + 0.5 + roundingError);
+  if (pixels.empty()) return std::nullopt;
   const auto toUser = device->matrix.inverse();
   return toUser ? std::optional(toUser->map(pixels)) : std::nullopt;
 }
