@@ -91,10 +91,13 @@ PDOCMD CreateOCMDDict(OCProperties& registry, std::span<const PDOCG> groups, PDO
   const KelDoc doc = registry.kelDoc();
   const KelObj dict = KelNewDict(doc, true, 0);
   putName(dict, atoms::Type, atoms::OCMD);
-  if (groups.size() == 1) KelDictPut(dict, atoms::OCGs, groups[0]->dict);
-  if (groups.size() > 1) KelDictPut(dict, atoms::OCGs, OCGListToKelArray(registry, groups));
   const bool isDefault = policy == kPDOCAnyOn || (policy == kPDOCAllOn && groups.size() == 1);
   if (!isDefault) putName(dict, atoms::P, policyNames[policy]);
+  /* Some viewers ignore P unless OCGs is an array. */
+  if (groups.size() == 1 && isDefault)
+    KelDictPut(dict, atoms::OCGs, groups[0]->dict);
+  else if (!groups.empty())
+    KelDictPut(dict, atoms::OCGs, OCGListToKelArray(registry, groups));
   if (isArray(expression)) KelDictPut(dict, atoms::VE, storable(expression));
   return registry.GetOCMDForKelObj(dict);
 }

@@ -160,7 +160,7 @@ TEST(Memberships, WriteOnlyWhatDiffersFromTheDefault) {
     PDOCMDVisPolicy policy;
     const char* written;
   } cases[] = {{groups + 1, kPDOCAllOn, "a-"},
-               {groups + 1, kPDOCAllOff, "a/AllOff "},
+               {groups + 1, kPDOCAllOff, "[a]/AllOff "},
                {groups, kPDOCAnyOn, "[ba]-"},
                {groups, kPDOCAllOn, "[ba]/AllOn "}};
   for (const auto& [list, policy, written] : cases) {
