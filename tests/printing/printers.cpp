@@ -89,6 +89,22 @@ TEST(Printers, PrintOnTheirOwnPaper) {
   EXPECT_EQ(printout.pages[0].height, 842);
 }
 
+TEST(Printers, StartANewSheetOnlyForAnotherSize) {
+  TestDoc doc(pagesWith({marks, marks, marks}, resources));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  const TOVKPrinterSettings a6 = {sizeof a6, false, false, 1050, 1480};
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  request.devMode = &a6;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  const Printout printout =
+      ghostscript("userdict /setpagedevice { (new sheet) = systemdict /setpagedevice get exec } put\n" +
+                  contentsOfFile(file));
+  EXPECT_EQ(occurrences(printout.messages, "new sheet"), 1u) << printout.messages;
+  ASSERT_EQ(printout.pages.size(), 3u);
+  for (const Picture& page : printout.pages) EXPECT_EQ(page.width, 298);
+}
+
 TEST(Printers, AnOutputFileIsReplacedOnlyByACompleteJob) {
   const ScratchFolder folder;
   const std::string file = folder / "out";
