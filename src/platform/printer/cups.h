@@ -19,7 +19,7 @@ namespace tovk::printer {
   F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
   F(ippGetResolution) F(cupsDoRequest) F(ippAddString) F(ippDelete) F(ippFindAttribute) F(ippGetString) \
-  F(ippNewRequest) F(pwgMediaForSize)
+  F(ippNewRequest) F(pwgMediaForPPD) F(pwgMediaForSize)
 /* clang-format on */
 
 struct Cups {

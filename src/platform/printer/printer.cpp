@@ -116,12 +116,15 @@ RasterSheet Printer::recordedSheet() const {
   const graphics::Rect& printable = capabilities_.paper.printable;
   Matrix toSheet = {1 / x, 0, 0, 1 / y, std::round(printable.x0 * x) / x, std::round(printable.y0 * y) / y};
   if (settings_.landscape) toSheet = toSheet * landscapeToSheet(sheet_);
+  const bool isBack = capabilities_.twoSided() && pageCount_ % 2 == 0;
   return {sheet_,
           capabilities_.xDPI,
           capabilities_.yDPI,
           capabilities_.bitsPerPixel,
           *port_,
-          toSheet * Matrix{x, 0, 0, y, 0, 0}};
+          toSheet * Matrix{x, 0, 0, y, 0, 0},
+          capabilities_.sides.c_str(),
+          isBack ? capabilities_.sheetBack.c_str() : "normal"};
 }
 
 bool Printer::endPage() {
