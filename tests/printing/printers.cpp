@@ -89,6 +89,46 @@ TEST(Printers, PrintOnTheirOwnPaper) {
   EXPECT_EQ(printout.pages[0].height, 842);
 }
 
+TEST(Printers, StartANewSheetOnlyForAnotherSize) {
+  TestDoc doc(pagesWith({marks, marks, marks}, resources));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  const TOVKPrinterSettings a6 = {sizeof a6, false, false, 1050, 1480};
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  request.devMode = &a6;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  const Printout printout =
+      ghostscript("userdict /setpagedevice { (new sheet) = systemdict /setpagedevice get exec } put\n" +
+                  contentsOfFile(file));
+  EXPECT_EQ(occurrences(printout.messages, "new sheet"), 1u) << printout.messages;
+  ASSERT_EQ(printout.pages.size(), 3u);
+  for (const Picture& page : printout.pages) EXPECT_EQ(page.width, 298);
+}
+
+TEST(Printers, GetBackSidesTurnedAsTheyWant) {
+  const TestPrinter printer = TestPrinter::withDuplexer();
+  TestDoc doc(pagesWith({marks, marks, marks}, resources));
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  std::vector<Picture> sheets = rasterPages(printer.jobs().at(0));
+  ASSERT_EQ(sheets.size(), 3u);
+  std::vector<uint8_t>& back = sheets[1].pixels;
+  std::ranges::reverse(back);
+  for (size_t i = 0; i < back.size(); i += 3) std::swap(back[i], back[i + 2]); /* BGR to RGB */
+  expectSheets(sheets, doc, {0, 1, 2});
+}
+
+TEST(Printers, TakePaperOfSizesWithoutAName) {
+  const TestPrinter printer = TestPrinter::withDuplexer();
+  TestDoc doc(pagesWith({marks}, resources));
+  const TOVKPrinterSettings paper = {sizeof paper, false, false, 2000, 2500};
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  request.devMode = &paper;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  EXPECT_EQ(printer.ticketEntry("IPP_MEDIA_COL"), "{media-size={x-dimension=20000 y-dimension=25000}}");
+  EXPECT_EQ(rasterPages(printer.jobs().at(0)).at(0).width, 566);
+}
+
 TEST(Printers, AnOutputFileIsReplacedOnlyByACompleteJob) {
   const ScratchFolder folder;
   const std::string file = folder / "out";

@@ -75,6 +75,25 @@ constexpr const char* a4PPD = R"(*PPD-Adobe: "4.3"
 *PaperDimension A4: "595 842"
 )";
 
+/* The same for a raster printer without a PPD file. It prints on both sides, and on paper of any size. */
+constexpr const char* duplexAttributes = R"(ATTR mimeMediaType document-format-supported "image/pwg-raster"
+ATTR keyword media-supported "iso_a4_210x297mm","custom_min_76.2x127mm","custom_max_297x431.8mm"
+ATTR keyword media-default "iso_a4_210x297mm"
+ATTR collection media-col-database {
+  MEMBER collection media-size { MEMBER integer x-dimension 21000 MEMBER integer y-dimension 29700 }
+},{
+  MEMBER collection media-size { MEMBER integer x-dimension 10160 MEMBER integer y-dimension 18062 }
+}
+ATTR collection media-size-supported {
+  MEMBER rangeOfInteger x-dimension 7620-29700 MEMBER rangeOfInteger y-dimension 12700-43180
+}
+ATTR keyword sides-supported "one-sided","two-sided-long-edge","two-sided-short-edge"
+ATTR keyword sides-default "two-sided-long-edge"
+ATTR resolution pwg-raster-document-resolution-supported 300dpi
+ATTR keyword pwg-raster-document-sheet-back "rotated"
+ATTR keyword pwg-raster-document-type-supported "srgb_8"
+)";
+
 #define CUPS_FUNCTION(name) reinterpret_cast<decltype(&name)>(dlsym(dlopen("libcups.so.2", RTLD_NOW), #name))
 
 }  // namespace
@@ -94,11 +113,13 @@ TestPrinter::TestPrinter(const char* format, bool color, const std::string& mode
                   secondsForJob) {}
 
 TestPrinter TestPrinter::withA4() { return {Options{"-P a4.ppd"}, 0}; }
+TestPrinter TestPrinter::withDuplexer() { return {Options{"-a duplex.conf"}, 0}; }
 
 TestPrinter::TestPrinter(const Options& options, int secondsForJob) {
   const std::string bus = "unix:path=" + folder_ / "bus";
   std::filesystem::create_directory(folder_ / "jobs");
   std::ofstream(folder_ / "a4.ppd") << a4PPD;
+  std::ofstream(folder_ / "duplex.conf") << duplexAttributes;
   const std::string command = folder_ / "command";
   std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket && sleep "
                          << secondsForJob;

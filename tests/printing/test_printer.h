@@ -33,6 +33,8 @@ class TestPrinter {
                        int secondsForJob = 0);
   /* A printer that takes PostScript, and has A4 paper unless a job asks for Letter. */
   static TestPrinter withA4();
+  /* A raster printer that prints on both sides, and wants back sides upside down. */
+  static TestPrinter withDuplexer();
   ~TestPrinter();
   TestPrinter(const TestPrinter&) = delete;
 

@@ -5,7 +5,8 @@
  *     BXErrorCode error = TOVKPrintDoc(doc, &print);
  *
  * A printer that accepts PostScript is sent PostScript; any other printer is sent PWG raster. A job is
- * sent when it is complete, so an aborted job prints nothing.
+ * sent when it is complete, so an aborted job prints nothing. Two-sided printing, the tray and other such
+ * options are as the user has set up the queue (see lpoptions), or else as the printer has them by default.
  *
  * libcups is loaded when the first job needs it, and from then on ignores SIGPIPE in the whole process.
  * The library never asks for a password, so a printer that requires one refuses the job. */

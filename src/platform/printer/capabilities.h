@@ -28,12 +28,17 @@ struct Paper {
 struct Capabilities {
   std::string model;
   bool postScript = true;
-  bool raster = true;    /* PWG raster */
-  bool twoSided = false; /* prints on both sides unless asked not to */
+  bool raster = true; /* PWG raster */
+  /* The sides that a job is printed on by default, and how raster of back sides is turned. These are the IPP
+   * values of `sides` and `pwg-raster-document-sheet-back`. */
+  std::string sides = "one-sided";
+  std::string sheetBack = "normal";
   int xDPI = 300;
   int yDPI = 300;
   int bitsPerPixel = 24; /* 1, 8 or 24 */
   Paper paper;
+
+  bool twoSided() const { return sides.starts_with("two-sided"); }
 };
 
 }  // namespace tovk::printer

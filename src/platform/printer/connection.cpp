@@ -1,6 +1,7 @@
 #include "platform/printer/connection.h"
 
 #include <chrono>
+#include <span>
 #include <string_view>
 #include <thread>
 
@@ -27,15 +28,14 @@ void Connection::Release::operator()(cups_dest_t* destination) const { cups().cu
 void Connection::Release::operator()(http_t* http) const { cups().httpClose(http); }
 void Connection::Release::operator()(cups_dinfo_t* info) const { cups().cupsFreeDestInfo(info); }
 
-Connection::Connection(const char* name) {
+Connection::Connection(const char* name) : isDirect_(name && isAddress(name)) {
   cups().cupsSetPasswordCB2(refusePassword, nullptr);
-  const bool direct = name && isAddress(name);
-  destination_.reset(direct ? cups().cupsGetDestWithURI(nullptr, name)
-                            : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr));
+  destination_.reset(isDirect_ ? cups().cupsGetDestWithURI(nullptr, name)
+                               : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr));
   require(destination_ != nullptr, err::noSuchPrinter);
   char resource[1024];
   http_.reset(
-      cups().cupsConnectDest(destination_.get(), direct ? CUPS_DEST_FLAGS_DEVICE : CUPS_DEST_FLAGS_NONE,
+      cups().cupsConnectDest(destination_.get(), isDirect_ ? CUPS_DEST_FLAGS_DEVICE : CUPS_DEST_FLAGS_NONE,
                              connectMilliseconds, nullptr, resource, sizeof resource, nullptr, nullptr));
   require(http_ != nullptr, err::noSuchPrinter);
   resource_ = resource;
@@ -56,31 +56,40 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
-  const char* sides = cups().ippGetString(
-      cups().cupsFindDestDefault(http_.get(), destination_.get(), info_.get(), "sides"), 0, nullptr);
-  capabilities.twoSided = sides && std::string_view(sides).starts_with("two-sided");
+  const char* sides = userDefault("sides");
+  if (!sides) sides = printerDefault("sides");
+  if (sides) capabilities.sides = sides;
+  if (capabilities.raster && capabilities.twoSided() && isDirect_)
+    capabilities.sheetBack = attribute("pwg-raster-document-sheet-back");
   return capabilities;
 }
 
-/* Returns the printer's make and model. A queue has it among its options; a printer reached by address is
- * queried over IPP. */
-std::string Connection::model() const {
-  constexpr const char* attribute = "printer-make-and-model";
-  const auto option = [&](const char* name) {
-    return cups().cupsGetOption(name, destination_->num_options, destination_->options);
-  };
-  if (const char* known = option(attribute)) return known;
-  const char* address = option("device-uri");
-  if (!address) return destination_->name;
+const char* Connection::userDefault(const char* name) const {
+  return cups().cupsGetOption(name, destination_->num_options, destination_->options);
+}
+
+const char* Connection::printerDefault(const char* name) const {
+  return cups().ippGetString(cups().cupsFindDestDefault(http_.get(), destination_.get(), info_.get(), name),
+                             0, nullptr);
+}
+
+/* Queries a printer reached by address over IPP. Returns an empty text if it has no such attribute. */
+std::string Connection::attribute(const char* name) const {
   ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
-  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr, address);
-  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr,
-                      attribute);
+  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
+                      userDefault("device-uri"));
+  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, name);
   ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
   const auto release = onExit([&] { cups().ippDelete(response); });
-  const char* told =
-      cups().ippGetString(cups().ippFindAttribute(response, attribute, IPP_TAG_TEXT), 0, nullptr);
-  return told ? told : destination_->name;
+  const char* value = cups().ippGetString(cups().ippFindAttribute(response, name, IPP_TAG_ZERO), 0, nullptr);
+  return value ? value : "";
+}
+
+/* Returns the printer's make and model. A queue has it among its options. */
+std::string Connection::model() const {
+  const char* known = userDefault("printer-make-and-model");
+  const std::string model = known ? known : isDirect_ ? attribute("printer-make-and-model") : "";
+  return model.empty() ? destination_->name : model;
 }
 
 /* Finds the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
@@ -88,25 +97,28 @@ std::string Connection::model() const {
 bool Connection::findDefaultMedia(cups_size_s& size) const {
   const auto find = [&](const char* name) {
     if (!name) return false;
-    /* Users write "A4", which cupsGetDestMediaByName does not know. The name found for it is copied, since
-     * libcups may keep it in a buffer that the next call overwrites. */
-    const pwg_media_t* known = cups().pwgMediaForPPD(name);
-    return cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(),
-                                         std::string(known ? known->pwg : name).c_str(),
+    /* Users also write the names of PPD files, such as A5. */
+    if (const pwg_media_t* media = cups().pwgMediaForPPD(name))
+      return findMedia(media->width, media->length, size);
+    return cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(), name,
                                          CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
   };
-  return find(cups().cupsGetOption("media", destination_->num_options, destination_->options)) ||
-         find(cups().ippGetString(
-             cups().cupsFindDestDefault(http_.get(), destination_.get(), info_.get(), "media"), 0, nullptr));
+  return find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media"));
+}
+
+/* Finds the printer's paper of this size. If it has none, libcups may return quite another size. */
+bool Connection::findMedia(int width, int length, cups_size_s& size) const {
+  constexpr int tolerance = 200; /* 2 mm */
+  return cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
+                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) &&
+         std::abs(size.width - width) <= tolerance && std::abs(size.length - length) <= tolerance;
 }
 
 Paper Connection::paper(const PrinterSettings& settings) const {
   const int width = settings.paperWidth * 10, length = settings.paperLength * 10;
   const bool chosen = width > 0 && length > 0;
   cups_size_t size;
-  const bool known = chosen ? cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(),
-                                                            width, length, CUPS_MEDIA_FLAGS_DEFAULT, &size)
-                            : findDefaultMedia(size);
+  const bool known = chosen ? findMedia(width, length, size) : findDefaultMedia(size);
   const auto points = [](int units) { return units / cupsUnitsPerPoint; };
   if (!known || size.width <= 0 || size.length <= 0)
     return chosen ? Paper::borderless(points(width), points(length)) : Paper();
@@ -146,15 +158,32 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   int count = 0;
   cups_option_t* options = nullptr;
   const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
-  const auto add = [&](const char* name, const char* value) {
-    if (cups().cupsCheckDestSupported(http, destination, info_.get(), name, value))
-      count = cups().cupsAddOption(name, value, count, &options);
+  /* The server does not know the user's own defaults for this queue, such as two-sided printing. In them,
+   * `PageSize` would override `media`. */
+  for (const cups_option_t& option :
+       std::span(destination->options, static_cast<size_t>(destination->num_options)))
+    if (!ticket.paper || std::string_view(option.name) != "PageSize")
+      count = cups().cupsAddOption(option.name, option.value, count, &options);
+  const auto takes = [&](const char* name, const char* value) {
+    return cups().cupsCheckDestSupported(http, destination, info_.get(), name, value) != 0;
   };
-  const pwg_media_t* media =
-      ticket.paper ? cups().pwgMediaForSize(cupsUnits(ticket.paper->width), cupsUnits(ticket.paper->height))
-                   : nullptr;
-  if (media) add("media", media->pwg);
-  if (ticket.monochrome) add("print-color-mode", "monochrome");
+  const auto add = [&](const char* name, const std::string& value) {
+    count = cups().cupsAddOption(name, value.c_str(), count, &options);
+  };
+  if (ticket.paper) {
+    const int width = cupsUnits(ticket.paper->width), length = cupsUnits(ticket.paper->height);
+    const pwg_media_t* media = cups().pwgMediaForSize(width, length);
+    /* Copied, since libcups keeps the name of a custom size in a buffer that the next call overwrites. */
+    const std::string name = media ? media->pwg : "";
+    const bool isTaken = media && takes("media", name.c_str());
+    /* Printers refuse such a name, which only queues understand. */
+    if (isTaken && isDirect_ && name.starts_with("custom_"))
+      add("media-col", "{media-size={x-dimension=" + std::to_string(width) +
+                           " y-dimension=" + std::to_string(length) + "}}");
+    else if (isTaken)
+      add("media", name);
+  }
+  if (ticket.monochrome && takes("print-color-mode", "monochrome")) add("print-color-mode", "monochrome");
 
   int job = 0;
   const auto create = [&] {

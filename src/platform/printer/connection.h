@@ -39,11 +39,18 @@ class Connection {
     void operator()(_cups_dinfo_s* info) const;
   };
 
+  /* The value of an option that a job does not set, as the user (see lpoptions) or the printer chose it. Null
+   * if there is none. */
+  const char* userDefault(const char* name) const;
+  const char* printerDefault(const char* name) const;
+  std::string attribute(const char* name) const;
   std::string model() const;
   bool findDefaultMedia(cups_size_s& size) const;
+  bool findMedia(int width, int length, cups_size_s& size) const;
   Paper paper(const PrinterSettings& settings) const;
   void readRasterFormat(Capabilities& capabilities) const;
 
+  const bool isDirect_; /* a printer reached by address, not a queue */
   std::unique_ptr<cups_dest_s, Release> destination_;
   std::unique_ptr<_http_s, Release> http_;
   std::unique_ptr<_cups_dinfo_s, Release> info_;

@@ -14,8 +14,9 @@ constexpr size_t bandBytes = 16 << 20;
 
 /* Returns false if a limit kept something out. The band's space must be calibrated: device colors would be
  * converted by the formulas of the PDF standard, which make CMYK colors garish. */
-bool play(const RasterSheet& sheet, graphics::Surface band) {
+bool play(const RasterSheet& sheet, const graphics::Matrix& turned, graphics::Surface band) {
   const auto port = TAVMake<graphics::RasterPort>(std::move(band));
+  port->Concat(turned);
   const graphics::Rect printable =
       graphics::Matrix{sheet.xDPI / 72.0, 0, 0, sheet.yDPI / 72.0, 0, 0}.map(sheet.paper.printable);
   port->Rectangle(printable.x0, printable.y0, printable.x1, printable.y1);
@@ -28,9 +29,11 @@ bool play(const RasterSheet& sheet, graphics::Surface band) {
   return !port->HasError();
 }
 
-/* Calls take(row) for all rows from the top, drawing them band by band. Returns whether all is there. */
+/* Calls take(row) for all rows from the top, drawing them band by band. `turned` maps the sheet's pixels to
+ * those of the rows. Returns whether all is there. */
 template <class Take>
-bool forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
+bool forEachRow(const RasterSheet& sheet, const graphics::Matrix& turned, int width, int height,
+                Take&& take) {
   const int components = sheet.bitsPerPixel == 24 ? 3 : 1;
   const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(components);
   require(width > 0 && height > 0 && rowBytes <= limits::sampleRowBytes, err::outOfRange);
@@ -46,7 +49,7 @@ bool forEachRow(const RasterSheet& sheet, int width, int height, Take&& take) {
     band.bounds = {0, top, width, bottom};
     band.inks.space = space;
     band.colors = {{pixels.data(), static_cast<ptrdiff_t>(rowBytes), components}};
-    isWhole &= play(sheet, std::move(band));
+    isWhole &= play(sheet, turned, std::move(band));
     for (int y = top; y < bottom; ++y) {
       const std::span row(&pixels[static_cast<size_t>(y - top) * rowBytes], rowBytes);
       if (sheet.bitsPerPixel == 1) dither(row.data(), width, y, bits);
@@ -112,7 +115,7 @@ bool writePostScriptImage(BXStmRec& target, const RasterSheet& sheet) {
                                       : "0 1");
   StmWriteCString(target, "image flushfile } exec\n");
   const bool isWhole =
-      forEachRow(sheet, width, height, [&](std::span<const uint8_t> row) { writeRuns(target, row); });
+      forEachRow(sheet, {}, width, height, [&](std::span<const uint8_t> row) { writeRuns(target, row); });
   StmWriteCString(target, "80>\ngrestore\n");
   return isWhole;
 }
@@ -137,14 +140,18 @@ bool PWGRasterWriter::write(const RasterSheet& sheet) {
   pwg_media_t* media = cups().pwgMediaForSize(cupsUnits(sheet.paper.width), cupsUnits(sheet.paper.height));
   const char* type = sheet.bitsPerPixel == 24 ? "srgb_8" : sheet.bitsPerPixel == 8 ? "sgray_8" : "black_1";
   cups_page_header2_t header;
-  check(media &&
-        cups().cupsRasterInitPWGHeader(&header, media, type, sheet.xDPI, sheet.yDPI, "one-sided", nullptr));
+  check(media && cups().cupsRasterInitPWGHeader(&header, media, type, sheet.xDPI, sheet.yDPI, sheet.sides,
+                                                sheet.sheetBack));
   check(cups().cupsRasterWriteHeader2(raster_, &header));
-  return forEachRow(sheet, static_cast<int>(header.cupsWidth), static_cast<int>(header.cupsHeight),
-                    [&](std::span<uint8_t> row) {
-                      check(cups().cupsRasterWritePixels(raster_, row.data(),
-                                                         static_cast<unsigned>(row.size())) == row.size());
-                    });
+  const int width = static_cast<int>(header.cupsWidth), height = static_cast<int>(header.cupsHeight);
+  /* Each is 1, or -1 in a mirrored direction. */
+  const int across = static_cast<int>(header.cupsInteger[CUPS_RASTER_PWG_CrossFeedTransform]);
+  const int down = static_cast<int>(header.cupsInteger[CUPS_RASTER_PWG_FeedTransform]);
+  const graphics::Matrix turned = {
+      1.0 * across, 0, 0, 1.0 * down, across < 0 ? 1.0 * width : 0, down < 0 ? 1.0 * height : 0};
+  return forEachRow(sheet, turned, width, height, [&](std::span<uint8_t> row) {
+    check(cups().cupsRasterWritePixels(raster_, row.data(), static_cast<unsigned>(row.size())) == row.size());
+  });
 }
 
 }  // namespace tovk::printer

@@ -16,6 +16,8 @@ struct RasterSheet {
   int bitsPerPixel; /* 24: sRGB; 8: gray; 1: black and white */
   const graphics::DisplayListPort& marks;
   graphics::Matrix marksToPixels;
+  const char* sides = "one-sided";  /* for PWG raster, which tells it to the printer */
+  const char* sheetBack = "normal"; /* how PWG raster is turned, if this is a back side */
 };
 
 /* Dithers row `y` to black and white with an 8 by 8 Bayer matrix. A set bit is black. */

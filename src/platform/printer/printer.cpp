@@ -83,13 +83,18 @@ void Printer::write(std::string_view bytes) {
     betweenPages_ += bytes;
 }
 
-/* Starts a page and requests its size. LanguageLevel 1 has neither `<<` nor setpagedevice, and a printer
- * may refuse the size, so the request uses `dict` and runs under `stopped`. */
+/* Starts a page and requests its size, unless the printer has it already: setpagedevice starts a new sheet,
+ * and so would leave all back sides empty. Printers match sizes within 5 points. LanguageLevel 1 has neither
+ * `<<` nor setpagedevice, and a printer may refuse the size, so the request uses `dict` and runs under
+ * `stopped`. */
 void Printer::beginPostScriptPage() {
   if (pageCount_ == 1) StmWriteCString(spooled(), "\n%%EndProlog\n");
   StmPrintf(spooled(), "%%%%Page: %d %d\n", pageCount_, pageCount_);
-  StmPrintf(spooled(), "mark { 1 dict dup /PageSize [%F %F] put setpagedevice } stopped cleartomark\n",
+  StmPrintf(spooled(), "mark { [%F %F] dup aload pop currentpagedevice /PageSize get aload pop\n",
             sheet_.width, sheet_.height);
+  StmWriteCString(spooled(),
+                  "3 -1 roll sub abs 3 1 roll sub abs add 5 gt\n"
+                  "{ 1 dict dup /PageSize 4 -1 roll put setpagedevice } if } stopped cleartomark\n");
   write(std::exchange(betweenPages_, {}));
   if (pages_ == Pages::asPostScript && settings_.landscape)
     StmPrintf(spooled(), "\n%F 0 translate 90 rotate\n", sheet_.width);
@@ -111,12 +116,15 @@ RasterSheet Printer::recordedSheet() const {
   const graphics::Rect& printable = capabilities_.paper.printable;
   Matrix toSheet = {1 / x, 0, 0, 1 / y, std::round(printable.x0 * x) / x, std::round(printable.y0 * y) / y};
   if (settings_.landscape) toSheet = toSheet * landscapeToSheet(sheet_);
+  const bool isBack = capabilities_.twoSided() && pageCount_ % 2 == 0;
   return {sheet_,
           capabilities_.xDPI,
           capabilities_.yDPI,
           capabilities_.bitsPerPixel,
           *port_,
-          toSheet * Matrix{x, 0, 0, y, 0, 0}};
+          toSheet * Matrix{x, 0, 0, y, 0, 0},
+          capabilities_.sides.c_str(),
+          isBack ? capabilities_.sheetBack.c_str() : "normal"};
 }
 
 bool Printer::endPage() {

@@ -42,7 +42,7 @@ void noteSheet(int32_t, PrintClientRec* client) { jobOf(client).hasSheet = true;
  * change would erase the page. */
 BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
   printer::Printer& printer = *jobOf(client).printer;
-  if (!jobOf(client).hasSheet && !printer.capabilities().twoSided) return true;
+  if (!jobOf(client).hasSheet && !printer.capabilities().twoSided()) return true;
   jobOf(client).hasSheet = true;
   const AcquiredPDPage page(client->doc, pageNumber);
   if (client->params->setPageSize && !client->params->tileMode) {
