@@ -1,5 +1,7 @@
 #include "platform/graphics/raster/polygons.h"
 
+#include <span>
+
 namespace tovk::graphics {
 
 Rect Polygons::bounds() const {
@@ -124,6 +126,31 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
     }
   }
   out.endChain(false);
+}
+
+void alignDirections(Polygons& polygons) {
+  constexpr size_t mostChains = 64; /* each is compared with all before it */
+  if (polygons.chains.size() < 2 || polygons.chains.size() > mostChains) return;
+  std::vector<Rect> boxes;
+  std::vector<std::span<Point>> backward;
+  uint32_t begin = 0;
+  for (const Polygons::Chain& chain : polygons.chains) {
+    const std::span<Point> points(&polygons.points[begin], chain.end - begin);
+    begin = chain.end;
+    Point last = points.back();
+    Rect box{last.x, last.y, last.x, last.y};
+    double area = 0;
+    for (Point p : points) {
+      box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
+      area += (last.x - p.x) * (last.y + p.y);
+      last = p;
+    }
+    for (const Rect& other : boxes)
+      if (!(other & box).empty()) return;
+    boxes.push_back(box);
+    if (area < 0) backward.push_back(points);
+  }
+  for (std::span<Point> points : backward) std::reverse(points.begin(), points.end());
 }
 
 }  // namespace tovk::graphics

@@ -48,4 +48,9 @@ inline constexpr Rect everywhere = {-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
 void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out,
              const Rect& visible = everywhere, bool withTangents = false);
 
+/* Makes the chains of a fill turn the same way if their boxes do not overlap, which leaves the filled area as
+ * it is. The rasterizer adds signed areas, so chains that touch would have a seam between them if one turned
+ * left and the other right. */
+void alignDirections(Polygons& polygons);
+
 }  // namespace tovk::graphics

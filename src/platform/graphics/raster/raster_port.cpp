@@ -234,6 +234,7 @@ IntRect RasterPort::areaToShape() const {
 void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
   polygons_.clear();
   flatten(state().path, state().matrix, toleranceOf(state().flatness), polygons_, rectOf(area));
+  alignDirections(polygons_);
   rasterizer_.fill(polygons_, evenOdd, area, shape_);
   harden(shape_);
 }
