@@ -9,3 +9,15 @@
       exit(1);                                                                \
     }                                                                         \
   } while (0)
+
+/* Checks that the call raises this code. */
+#define CHECK_RAISES(expected, call)    \
+  do {                                  \
+    BXExceptionFrame frame;             \
+    BXPushExceptionFrame(&frame, NULL); \
+    if (_setjmp(frame.jump) == 0) {     \
+      call;                             \
+      CHECK(!#call);                    \
+    }                                   \
+    CHECK(frame.code == (expected));    \
+  } while (0)

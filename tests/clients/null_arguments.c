@@ -2,16 +2,7 @@
 #include "check.h"
 #include "tovk/tovk.h"
 
-#define CHECK_REFUSED(call)                  \
-  do {                                       \
-    BXExceptionFrame frame;                  \
-    BXPushExceptionFrame(&frame, NULL);      \
-    if (_setjmp(frame.jump) == 0) {          \
-      call;                                  \
-      CHECK(!#call);                         \
-    }                                        \
-    CHECK(frame.code == kBXErrBadParameter); \
-  } while (0)
+#define CHECK_REFUSED(call) CHECK_RAISES(kBXErrBadParameter, call)
 
 static void raisers(KelDoc doc, PDEText text, PDEFont font) {
   BXFixedRect box;

@@ -161,23 +161,12 @@ static struct {
   PDTextSelect selection;
 } handles;
 
-#define CHECK_NOT_STARTED(call)            \
-  do {                                     \
-    BXExceptionFrame frame;                \
-    BXPushExceptionFrame(&frame, NULL);    \
-    if (_setjmp(frame.jump) == 0) {        \
-      call;                                \
-      CHECK(!#call);                       \
-    }                                      \
-    CHECK(frame.code == kBXErrNotStarted); \
-  } while (0)
-
 static void* finalize(void* unused) {
-  CHECK_NOT_STARTED(KelDocClose(handles.objects));
-  CHECK_NOT_STARTED(PDWordFinderDestroy(handles.finder));
-  CHECK_NOT_STARTED(PDTextSelectDestroy(handles.selection));
-  CHECK_NOT_STARTED(PDPageGetAnnotSequence(handles.page, KelNewNull()));
-  CHECK_NOT_STARTED(PDPageRelease(handles.page));
+  CHECK_RAISES(kBXErrNotStarted, KelDocClose(handles.objects));
+  CHECK_RAISES(kBXErrNotStarted, PDWordFinderDestroy(handles.finder));
+  CHECK_RAISES(kBXErrNotStarted, PDTextSelectDestroy(handles.selection));
+  CHECK_RAISES(kBXErrNotStarted, PDPageGetAnnotSequence(handles.page, KelNewNull()));
+  CHECK_RAISES(kBXErrNotStarted, PDPageRelease(handles.page));
   return unused;
 }
 
