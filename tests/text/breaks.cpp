@@ -104,8 +104,11 @@ TEST(Breaks, AccentsJoinTheirLetters) {
                {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
                {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
                {"/H 10 Tf [(cafe) 445 (\\264)] TJ (next) '", "café\nnext"},
+               {"/P 10 Tf [(ksi) -306 (\\001) 639 (a\\273ka)] TJ", "ksi\u0105\u017Cka"}, /* Polish */
                {"/H 10 Tf (`o) Tj", "`|o"}},
-              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
+              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"
+                        "/P<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/ogonek 187"
+                        "/zdotaccent]>>>>"});
 }
 
 TEST(Breaks, CapitalsAndSingleLettersDoNotSetTheWidthOfASpace) {
