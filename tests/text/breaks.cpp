@@ -217,6 +217,17 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                         "/DescendantFonts[5 0 R]>>"});
 }
 
+/* Invisible text over scans has mirrored Hebrew and Arabic words, numbers among them, in reading order. */
+TEST(Breaks, MirroredHebrewOfScans) {
+  const TestDoc doc(
+      onePage("/U 10 Tf 3 Tr -1 0 0 1 300 700 Tm <05D005D10020> Tj 20 0 Td <003100320020> Tj "
+              "1 0 0 1 245 700 Tm <006100620020> Tj -1 0 0 1 240 700 Tm <05D205D3> Tj "
+              "-1 0 0 1 300 688 Tm <05D4> Tj"));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "\u05D0\u05D1 12 ab \u05D2\u05D3\n\u05D4");
+  EXPECT_EQ(textOf(finder.words(true)[0]), "\u05D0\u05D1");
+}
+
 /* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for
  * the minus of formulas. */
 TEST(Breaks, NumbersAndLatinInRightToLeftText) {
