@@ -104,8 +104,11 @@ TEST(Breaks, AccentsJoinTheirLetters) {
                {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
                {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
                {"/H 10 Tf [(cafe) 445 (\\264)] TJ (next) '", "café\nnext"},
+               {"/P 10 Tf [(ksi) -306 (\\001) 639 (a\\273ka)] TJ", "ksi\u0105\u017Cka"}, /* Polish */
                {"/H 10 Tf (`o) Tj", "`|o"}},
-              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
+              {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"
+                        "/P<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/ogonek 187"
+                        "/zdotaccent]>>>>"});
 }
 
 TEST(Breaks, CapitalsAndSingleLettersDoNotSetTheWidthOfASpace) {
@@ -124,6 +127,7 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(state-) Tj (of-the-art is) '", "stateof-|the-|art\nis"},
                {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
+               {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
                {"(12-) Tj (ab) '", "12-\nab"}});
   EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
       << "a soft hyphen within a line";
@@ -215,6 +219,17 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf <05D305D2> Tj /W 10 Tf <05D105D0> Tj", "\u05D0\u05D1|\u05D2\u05D3"}},
               {.fonts = "/W<</Type/Font/Subtype/Type0/BaseFont/W/Encoding/Identity-H/ToUnicode 6 0 R"
                         "/DescendantFonts[5 0 R]>>"});
+}
+
+/* Invisible text over scans has mirrored Hebrew and Arabic words, numbers among them, in reading order. */
+TEST(Breaks, MirroredHebrewOfScans) {
+  const TestDoc doc(
+      onePage("/U 10 Tf 3 Tr -1 0 0 1 300 700 Tm <05D005D10020> Tj 20 0 Td <003100320020> Tj "
+              "1 0 0 1 245 700 Tm <006100620020> Tj -1 0 0 1 240 700 Tm <05D205D3> Tj "
+              "-1 0 0 1 300 688 Tm <05D4> Tj"));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "\u05D0\u05D1 12 ab \u05D2\u05D3\n\u05D4");
+  EXPECT_EQ(textOf(finder.words(true)[0]), "\u05D0\u05D1");
 }
 
 /* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for

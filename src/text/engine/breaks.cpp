@@ -8,11 +8,13 @@
 namespace tovk {
 namespace {
 
-bool isLatinLetter(const PDTextRunChar& character) {
+/* Whether the letter belongs to a script with capitals (Latin, Greek, Cyrillic, Armenian). Their words have
+ * hyphens and apostrophes inside. */
+bool isCasedLetter(const PDTextRunChar& character) {
   const char32_t code = character.code;
-  const bool inLatinRange =
-      (code >= 'a' && code <= 'z') || (code >= 0xC0 && code <= 0x2B8) || (code >= 0xFF41 && code <= 0xFF5A);
-  return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
+  const bool inCasedRange = (code >= 'a' && code <= 'z') || (code >= 0xC0 && code <= 0x587) ||
+                            (code >= 0x1E00 && code <= 0x1FFF) || (code >= 0xFF41 && code <= 0xFF5A);
+  return character.is(kCharUpperCase) || (character.is(kCharLetter) && inCasedRange);
 }
 
 /* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
@@ -175,11 +177,11 @@ bool WordBuilder::hyphenJoins(size_t at) {
   size_t before = at - 1;
   while (before > wordStart_ && chars_[before].has(kDropped)) --before;
   const PDTextRunChar& previous = chars_[before];
-  if (!isLatinLetter(previous) || previous.has(kDropped | kWhiteSpace | kLineEnds)) return false;
+  if (!isCasedLetter(previous) || previous.has(kDropped | kWhiteSpace | kLineEnds)) return false;
   if (nextSolid(at) == chars_.size()) return true;
 
   const PDTextRunChar& next = chars_[nextSolid(at)];
-  return !isTagged(chain_.runOf(next)) && isLatinLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
+  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
          (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
 }
 
@@ -202,8 +204,8 @@ bool WordBuilder::punctuationStaysInWord(size_t at) {
   const PDTextRunChar &character = chars_[at], &next = chars_[at + 1];
   const PDTextRunChar* previous = at > 0 ? &chars_[at - 1] : nullptr;
   if (character.code == '\'' || character.code == rightSingleQuote)
-    return previous && isLatinLetter(*previous) && !previous->has(kWhiteSpace) &&
-           (isLatinLetter(next) || !character.has(kWhiteSpace));
+    return previous && isCasedLetter(*previous) && !previous->has(kWhiteSpace) &&
+           (isCasedLetter(next) || !character.has(kWhiteSpace));
   return character.is(kCharComma | kCharFullStop) && next.is(kCharDigit) &&
          (!previous || previous->isBlank() || previous->is(kCharDigit));
 }

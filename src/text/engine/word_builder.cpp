@@ -57,9 +57,11 @@ WordBuilder::WordBuilder(WordWriter& writer)
 void WordBuilder::PDWordBuildAddRun(size_t first) {
   const std::span characters = std::span(chars_).subspan(first);
   const PDTextRun& run = chain_.runs.back();
-  const bool isRightToLeft = markDelimiters(characters);
-  /* Right-to-left text on the page is sorted by place later on, which needs the order of the file. */
-  if (run.reversedChars && !(isRightToLeft && run.hasBox)) reverseCodes(characters);
+  /* Right-to-left text on the page is sorted by place later on, which needs the order of the file. OCR
+   * programs mirror the words of their invisible text instead, so that they run to the left in reading order.
+   */
+  const bool isSorted = markDelimiters(characters) && run.hasBox && !run.mirrored;
+  if (run.reversedChars && !isSorted) reverseCodes(characters);
   if (std::exchange(afterForcedBreak_, false)) characters[0].flags |= kAfterForcedBreak;
 
   if (first > scan_) {
@@ -76,7 +78,7 @@ void WordBuilder::PDWordBuildAddRun(size_t first) {
     if (relateToLastRun(first)) settleLine(first);
   }
   ++line_.runCount;
-  line_.hasRightToLeft |= isRightToLeft && chain_.runs.back().hasBox;
+  line_.hasRightToLeft |= isSorted;
 }
 
 void WordBuilder::finish() {

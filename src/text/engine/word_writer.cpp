@@ -116,7 +116,7 @@ void WordWriter::begin(const PDTextRunChar& first) {
   if (first.has(kAfterForcedBreak)) word_.attrEx |= kPDWordAfterForcedBreak;
   if (unicode_) word_.attrEx |= kPDWordUnicode;
   if (run.verticalWriting) word_.attrEx2 |= kPDWordVerticalWriting;
-  if (first.has(kRightToLeft)) word_.attrEx2 |= kPDWordRightToLeft;
+  if (first.has(kRightToLeft) || run.mirrored) word_.attrEx2 |= kPDWordRightToLeft;
   lastStyle_ = nullptr;
   pieces_.clear();
 }

@@ -45,7 +45,8 @@ PDTextRun measureRun(const ShownString& string) {
   const Point origin = toPage.map(string.glyphs.front().origin);
   PDTextRun run = {.fontInfo = &string.font,
                    .count = static_cast<uint32_t>(string.glyphs.size()),
-                   .verticalWriting = string.verticalWriting};
+                   .verticalWriting = string.verticalWriting,
+                   .mirrored = cross(right, up) < 0};
   run.hasBox = dot(right, right) + dot(up, up) + dot(origin, origin) < farthest * farthest;
   if (!run.hasBox) return run;
 
