@@ -104,11 +104,12 @@ TEST(Breaks, AccentsJoinTheirLetters) {
                {"/H 10 Tf [(Gro) 445 (\\250) -112 (bner)] TJ", "Gröbner"},
                {"/H 10 Tf (caf) Tj 14 0 Td (\\264) Tj -1.1 0 Td (e) Tj", "café"},
                {"/H 10 Tf [(cafe) 445 (\\264)] TJ (next) '", "café\nnext"},
-               {"/P 10 Tf [(ksi) -306 (\\001) 639 (a\\273ka)] TJ", "ksi\u0105\u017Cka"}, /* Polish */
+               {"/P 10 Tf [(ksi) -210 (\\001) 810 (a\\273ka)] TJ", "ksi\u0105\u017Cka"}, /* Polish */
+               {"/P 10 Tf [(Pawe ) 600 (l)] TJ", "Pawe\u0142"},
                {"/H 10 Tf (`o) Tj", "`|o"}},
               {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"
-                        "/P<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/ogonek 187"
-                        "/zdotaccent]>>>>"});
+                        "/P<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[1/ogonek 32"
+                        "/suppress 187/zdotaccent]>>>>"});
 }
 
 TEST(Breaks, CapitalsAndSingleLettersDoNotSetTheWidthOfASpace) {

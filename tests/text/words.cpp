@@ -153,13 +153,13 @@ TEST(Words, GlyphNamesOfMathematicalFonts) {
 /* Only codes that the program gives no name are taken for ASCII. */
 TEST(Words, GlyphNamesOfAnEmbeddedProgram) {
   const std::vector<uint8_t> program =
-      makeFont(false, {".notdef", "Adieresis", "eacute", "G41"}); /* b, c, d */
+      makeFont(false, {".notdef", "eacute", "angbracketleft", "G41"}); /* b, c, d */
   const TestDoc doc(onePage(
       "/E 10 Tf (abcd) Tj",
       {.fonts = "/E<</Type/Font/Subtype/Type1/BaseFont/E/FirstChar 12/LastChar 127/FontDescriptor 10 0 R>>",
        .objects = {{10, "<</Type/FontDescriptor/FontName/E/Flags 4/FontBBox[0 0 900 900]/FontFile3 11 0 R>>"},
                    {11, streamOf({program.begin(), program.end()}, "/Subtype/Type1C")}}}));
-  EXPECT_EQ(Finder(doc).text(), "aÄéd");
+  EXPECT_EQ(Finder(doc).text(), "aé|\u27E8|d");
 }
 
 TEST(Words, CIDsOfFontsThatAreNotEmbedded) {

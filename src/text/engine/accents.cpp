@@ -17,6 +17,7 @@ std::string_view nameOfAccent(char32_t code) {
     case 0xAF: return "macron";
     case 0xB4: return "acute";
     case 0xB8: return "cedilla";
+    case 0x337: return "slash"; /* of the Polish l */
     case 0x2C6: return "circumflex";
     case 0x2C7: return "caron";
     case 0x2D8: return "breve";

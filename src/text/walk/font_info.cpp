@@ -168,6 +168,9 @@ String16 PDWordFontInfo::textByName(uint8_t code) {
   constexpr char16_t noBreakSpace = 0xA0; /* also its code in WinAnsiEncoding, where its glyph is "space" */
   const char* name = names_->nameOf(code);
   if (!name) return {};
+  /* The legacy engine still takes TeX's stroke through the Polish l for a space, since clients have stored
+   * the word numbers that follow from that. */
+  if (finder_.usesLegacyEngine() && name == std::string_view("suppress")) return {};
   if (code == noBreakSpace && name == std::string_view("space")) return String16(1, noBreakSpace);
   if (names_->isDingbats())
     if (const auto dingbat = PDGlyphListLookup(NamedEncoding::zapfDingbats, name))

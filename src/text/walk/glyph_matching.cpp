@@ -143,14 +143,17 @@ FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& option
 }
 
 const char* FontGlyphNames::nameOf(uint8_t code) {
+  const auto isKnown = [](const char* name) {
+    return name && (unicodeOfGlyphName(name) != 0 || unicodeOfTeXGlyphName(name) != 0);
+  };
   if (programCodes_[code])
-    if (const char* own = programNameOf(code); own && unicodeOfGlyphName(own) != 0) return own;
+    if (const char* own = programNameOf(code); isKnown(own)) return own;
   if (const char* name = encoding_ ? encoding_->glyphName(code) : nullptr) return name;
   if (ownNames_ && (*ownNames_)[code]) return (*ownNames_)[code];
   const char* base = baseNameOf(code);
   if (base && !guessesASCII_) return base;
   const char* own = programNameOf(code);
-  return base && (!own || unicodeOfGlyphName(own) == 0) ? base : own;
+  return base && !isKnown(own) ? base : own;
 }
 
 const char* FontGlyphNames::baseNameOf(uint8_t code) const {

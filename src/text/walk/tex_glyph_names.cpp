@@ -32,7 +32,7 @@ constexpr std::pair<FixedText<24>, char16_t> texNames[] = {
     {"slurabove", 0x2322}, {"slurbelow", 0x2323}, {"square", 0x25A1},
     {"squaresolid", 0x25A0}, {"star", 0x22C6}, {"subsetnoteql", 0x228A},
     {"subsetsqequal", 0x2291}, {"supersetnoteql", 0x228B}, {"supersetsqequal", 0x2292},
-    {"triangle", 0x25B3}, {"triangleinv", 0x25BD}, {"triangleleft", 0x25C1},
+    {"suppress", 0x337}, {"triangle", 0x25B3}, {"triangleinv", 0x25BD}, {"triangleleft", 0x25C1},
     {"triangleright", 0x25B7}, {"turnstileleft", 0x22A2}, {"turnstileright", 0x22A3},
     {"unionmulti", 0x228E}, {"unionsq", 0x2294}, {"vector", 0x20D7},
     {"visiblespace", 0x2423}, {"wreathproduct", 0x2240},
