@@ -214,7 +214,9 @@ static int lengthOfCharacter(const char* utf8) {
 static bool hasCharacter(int alphabet, const char* utf8) {
   BXText character = BXTextFromSizedUnicode(utf8, kBXTextUTF8, lengthOfCharacter(utf8));
   uint32_t charset = alphabets[alphabet].charset;
-  bool has = BXTextGetBestEncoding(character, charset) == charset;
+  BXText decoded = BXTextFromEncoded(BXTextGetEncoded(character, charset), charset);
+  bool has = BXTextCmp(character, decoded) == 0;
+  BXTextDestroy(decoded);
   BXTextDestroy(character);
   return has;
 }

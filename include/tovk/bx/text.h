@@ -94,7 +94,7 @@ TOVK_API const char16_t* BXTextGetUnicode(BXText text);
 /* Returns a terminated copy in a kBXTextUTF form, such as UTF-8; NULL for an unknown form. */
 TOVK_API void* BXTextGetUnicodeCopy(BXText text, int16_t format);
 /* The text as a C string in a host encoding, valid until another encoding is asked for. Characters that the
- * encoding lacks are replaced without an error: ask BXTextGetBestEncoding first. */
+ * encoding lacks are replaced without an error: compare the text with what BXTextFromEncoded makes of it. */
 TOVK_API const char* BXTextGetEncoded(BXText text, uint32_t encoding);
 /* Returns a copy of that string. */
 TOVK_API char* BXTextGetEncodedCopy(BXText text, uint32_t encoding);
@@ -117,7 +117,7 @@ TOVK_API void BXTextSetLanguage(BXText text, uint16_t language);
 /* Sets the country code. */
 TOVK_API void BXTextSetCountry(BXText text, uint16_t country);
 
-/* A host encoding that can hold the text: the preferred one when it can. */
+/* A host encoding that can hold what any of them can hold of the text: the preferred one when it can. */
 TOVK_API uint32_t BXTextGetBestEncoding(BXText text, uint32_t preferred);
 /* Returns a script whose encoding can hold the text: the preferred one if it can. */
 TOVK_API int32_t BXTextGetBestScript(BXText text, int32_t preferred);
