@@ -12,13 +12,15 @@ namespace {
 
 /* A file of three revisions. The second changes object 4 and adds 6, the third frees 5. */
 struct ThreeRevisions {
-  explicit ThreeRevisions(const std::string& junk = "", const std::string& lineEnd = "\n")
+  explicit ThreeRevisions(const std::string& junk = "", const std::string& lineEnd = "\n",
+                          const std::string& padding = "")
       : lineEnd(lineEnd) {
     file.add("<</Type/Catalog/Pages 2 0 R>>")
         .add("<</Type/Pages/Kids[]/Count 0>>")
         .add("<</Length 3>>\nstream\nabc\nendstream");
     file.add("10").add("20");
     size_t first = file.end("/Root 1 0 R");
+    file.text.insert(file.text.rfind("startxref"), padding);
     finish();
     file.add("11", 4).add("<</A(text)>>");
     size_t second = table({4, 6}, "n", first);
@@ -67,12 +69,14 @@ BXBool collectEnds(KelDoc, uint64_t end, void* ends) {
 }
 
 TEST(Revisions, EndsAreListedNewestFirst) {
-  ThreeRevisions file;
-  OpenedText opened(file.text, false);
-  std::vector<size_t> ends;
-  EXPECT_TRUE(KelDocEnumEOFs64(opened.doc, collectEnds, &ends));
-  EXPECT_EQ(ends, (std::vector<size_t>{file.ends[2], file.ends[1], file.ends[0]}));
-  EXPECT_RAISE(err::badParameter, KelDocEnumEOFs64(opened.doc, nullptr, nullptr));
+  for (size_t padding : {0, 1000}) {
+    ThreeRevisions file("", "\n", std::string(padding, ' '));
+    OpenedText opened(file.text, false);
+    std::vector<size_t> ends;
+    EXPECT_TRUE(KelDocEnumEOFs64(opened.doc, collectEnds, &ends));
+    EXPECT_EQ(ends, (std::vector<size_t>{file.ends[2], file.ends[1], file.ends[0]}));
+    EXPECT_RAISE(err::badParameter, KelDocEnumEOFs64(opened.doc, nullptr, nullptr));
+  }
 }
 
 /* As for a signature, whose ranges say what it covers. */

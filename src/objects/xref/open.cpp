@@ -402,10 +402,17 @@ KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   return section.get();
 }
 
-/* Parses "startxref", the offset and "%%EOF", which may be missing at the end of the file. Reads at most 256
- * bytes, so that a long chain of sections takes linear time. */
+/* Parses "startxref", the offset and "%%EOF", which may be missing at the end of the file. A linearized file
+ * can have much white space in front of them. It is counted, and at most 256 bytes are read behind it, so
+ * that a long chain of sections takes linear time. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
-  uint64_t start = stream.Tell();
+  const uint64_t padding = stream.Tell();
+  int c = stream.GetByte();
+  while (c >= 0 && classesOf(c) & kelWhiteSpace) c = stream.GetByte();
+  if (c < 0) return nullptr;
+  stream.Unget();
+  const uint64_t start = stream.Tell();
+  KelDocCountTrailer(doc, start - padding);
   char text[256];
   const size_t size = stream.Read(text, sizeof text);
   ObjParser parser(BXMemReadStmNew(text, size));
