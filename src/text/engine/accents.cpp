@@ -39,12 +39,14 @@ char32_t accented(char32_t letter, char32_t accent) {
   return isLatin && !name.empty() ? unicodeOfGlyphName(String(1, static_cast<char>(letter)).append(name)) : 0;
 }
 
-/* Whether the accent stands over or under the letter: in its middle, or near its right end as an ogonek. */
+/* Whether the accent stands over or under the middle of the letter, or an ogonek near its right end. */
 bool belongsTo(const RunChain& chain, const PDTextRunChar& accent, const PDTextRunChar& letter) {
   const PDTextRun &a = chain.runOf(accent), &b = chain.runOf(letter);
   if (!a.hasBox || !b.hasBox || !a.hasDirectionOf(b)) return false;
   const float distance = accent.position + accent.end() - letter.position - letter.end();
-  return std::abs(distance) / 2 < 0.45f * std::max(accent.advance, letter.advance);
+  constexpr char32_t ogonek = 0x2DB;
+  const float farthest = accent.code == ogonek ? 0.45f : 1.0f / 3;
+  return std::abs(distance) / 2 < farthest * std::max(accent.advance, letter.advance);
 }
 
 }  // namespace
