@@ -41,6 +41,9 @@ Connection::Connection(const char* name) : isDirect_(name && isAddress(name)) {
   resource_ = resource;
   info_.reset(cups().cupsCopyDestInfo(http_.get(), destination_.get()));
   require(info_ != nullptr, err::noSuchPrinter);
+  /* Has libcups list the printer's papers now. It would do so in the first search for a paper, and then look
+   * for another size, since it keeps a size without a name in a buffer that the listing overwrites. */
+  cups().cupsGetDestMediaCount(http_.get(), destination_.get(), info_.get(), CUPS_MEDIA_FLAGS_DEFAULT);
 }
 
 Capabilities Connection::capabilities(const PrinterSettings& settings) const {
@@ -106,12 +109,10 @@ bool Connection::findDefaultMedia(cups_size_s& size) const {
   return find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media"));
 }
 
-/* Finds the printer's paper of this size. If it has none, libcups may return quite another size. */
+/* Finds the printer's paper of this size, give or take 2 mm. */
 bool Connection::findMedia(int width, int length, cups_size_s& size) const {
-  constexpr int tolerance = 200; /* 2 mm */
   return cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
-                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) &&
-         std::abs(size.width - width) <= tolerance && std::abs(size.length - length) <= tolerance;
+                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
 }
 
 Paper Connection::paper(const PrinterSettings& settings) const {
