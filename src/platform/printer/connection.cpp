@@ -59,9 +59,7 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
-  const char* sides = userDefault("sides");
-  if (!sides) sides = printerDefault("sides");
-  if (sides) capabilities.sides = sides;
+  capabilities.sides = sides();
   if (capabilities.raster && capabilities.twoSided() && isDirect_)
     capabilities.sheetBack = attribute("pwg-raster-document-sheet-back");
   return capabilities;
@@ -74,6 +72,19 @@ const char* Connection::userDefault(const char* name) const {
 const char* Connection::printerDefault(const char* name) const {
   return cups().ippGetString(cups().cupsFindDestDefault(http_.get(), destination_.get(), info_.get(), name),
                              0, nullptr);
+}
+
+/* The `sides` of a job. Users also choose them by their name in PPD files, which then counts. */
+std::string Connection::sides() const {
+  if (const char* name = userDefault("Duplex")) {
+    const std::string_view duplex = name;
+    return duplex == "DuplexNoTumble" ? "two-sided-long-edge"
+           : duplex == "DuplexTumble" ? "two-sided-short-edge"
+                                      : "one-sided";
+  }
+  const char* sides = userDefault("sides");
+  if (!sides) sides = printerDefault("sides");
+  return sides ? sides : "one-sided";
 }
 
 /* Queries a printer reached by address over IPP. Returns an empty text if it has no such attribute. */
