@@ -19,6 +19,15 @@ constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
 bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
 
+/* Returns null if there is no such queue. Its name may end in a slash and an instance, which is a set of
+ * options that the user has saved for the queue. */
+cups_dest_t* findQueue(const char* name) {
+  const std::string queue = name ? name : "";
+  const size_t slash = queue.find('/');
+  if (slash == queue.npos) return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
+  return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, queue.substr(0, slash).c_str(), &queue[slash + 1]);
+}
+
 /* Password callback that always declines; by default libcups would prompt on the application's terminal. */
 const char* refusePassword(const char*, http_t*, const char*, const char*, void*) { return nullptr; }
 
@@ -30,8 +39,7 @@ void Connection::Release::operator()(cups_dinfo_t* info) const { cups().cupsFree
 
 Connection::Connection(const char* name) : isDirect_(name && isAddress(name)) {
   cups().cupsSetPasswordCB2(refusePassword, nullptr);
-  destination_.reset(isDirect_ ? cups().cupsGetDestWithURI(nullptr, name)
-                               : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr));
+  destination_.reset(isDirect_ ? cups().cupsGetDestWithURI(nullptr, name) : findQueue(name));
   require(destination_ != nullptr, err::noSuchPrinter);
   char resource[1024];
   http_.reset(
