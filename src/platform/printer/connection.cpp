@@ -179,11 +179,13 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   cups_option_t* options = nullptr;
   const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
   /* The server does not know the user's own defaults for this queue, such as two-sided printing. In them,
-   * `PageSize` would override `media`. */
+   * `PageSize` would override `media`, and an orientation would turn pages that already lie right. */
+  const auto counts = [&](std::string_view name) {
+    return name != "landscape" && name != "orientation-requested" && (name != "PageSize" || !ticket.paper);
+  };
   for (const cups_option_t& option :
        std::span(destination->options, static_cast<size_t>(destination->num_options)))
-    if (!ticket.paper || std::string_view(option.name) != "PageSize")
-      count = cups().cupsAddOption(option.name, option.value, count, &options);
+    if (counts(option.name)) count = cups().cupsAddOption(option.name, option.value, count, &options);
   const auto takes = [&](const char* name, const char* value) {
     return cups().cupsCheckDestSupported(http, destination, info_.get(), name, value) != 0;
   };
