@@ -95,11 +95,11 @@ std::string Connection::sides() const {
   return sides ? sides : "one-sided";
 }
 
-/* Queries a printer reached by address over IPP. Returns an empty text if it has no such attribute. */
+/* Asks for an attribute that libcups does not keep. Returns an empty text if the printer has none. */
 std::string Connection::attribute(const char* name) const {
   ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
-                      userDefault("device-uri"));
+                      userDefault(isDirect_ ? "device-uri" : "printer-uri-supported"));
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, name);
   ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
   const auto release = onExit([&] { cups().ippDelete(response); });
@@ -118,14 +118,22 @@ std::string Connection::model() const {
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
 bool Connection::findDefaultMedia(cups_size_s& size) const {
   const auto find = [&](const char* name) {
-    if (!name) return false;
-    /* Users also write the names of PPD files, such as A5. */
-    if (const pwg_media_t* media = cups().pwgMediaForPPD(name))
-      return findMedia(media->width, media->length, size);
-    return cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(), name,
-                                         CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
+    /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
+    for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy}) {
+      const pwg_media_t* media = name ? named(name) : nullptr;
+      if (!media) continue;
+      const int width = media->width, length = media->length;
+      /* A queue without a driver lists no papers. */
+      if (!findMedia(width, length, size)) size = {.media = "", .width = width, .length = length};
+      return true;
+    }
+    return false;
   };
-  return find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media"));
+  if (find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media")))
+    return true;
+  /* A class of printers has no paper of its own, so that of its first member counts. */
+  const std::string member = isDirect_ ? "" : attribute("member-names");
+  return !member.empty() && Connection(member.c_str()).findDefaultMedia(size);
 }
 
 /* Finds the printer's paper of this size, give or take 2 mm. */
