@@ -78,15 +78,21 @@ TEST(Printers, APostScriptPrinterGetsPostScript) {
 }
 
 TEST(Printers, PrintOnTheirOwnPaper) {
-  const TestPrinter printer = TestPrinter::withA4();
+  const struct {
+    TestPrinter (*start)();
+    int width, height;
+  } cases[] = {{TestPrinter::withA4, 595, 842}, {TestPrinter::withLabels, 288, 360}};
   TestDoc doc(pagesWith({marks}, resources));
-  TOVKPrintParamsRec request = requestFor(printer.address());
-  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
-  ASSERT_EQ(printer.jobs().size(), 1u);
-  const Printout printout = ghostscript(printer.jobs()[0]);
-  ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
-  EXPECT_EQ(printout.pages[0].width, 595);
-  EXPECT_EQ(printout.pages[0].height, 842);
+  for (const auto& [start, width, height] : cases) {
+    const TestPrinter printer = start();
+    TOVKPrintParamsRec request = requestFor(printer.address());
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    ASSERT_EQ(printer.jobs().size(), 1u);
+    const Printout printout = ghostscript(printer.jobs()[0]);
+    ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
+    EXPECT_EQ(printout.pages[0].width, width);
+    EXPECT_EQ(printout.pages[0].height, height);
+  }
 }
 
 TEST(Printers, StartANewSheetOnlyForAnotherSize) {

@@ -94,6 +94,18 @@ ATTR keyword pwg-raster-document-sheet-back "rotated"
 ATTR keyword pwg-raster-document-type-supported "srgb_8"
 )";
 
+/* The same for a label printer that takes PostScript. The sizes of its labels have no standard names. */
+constexpr const char* labelAttributes =
+    R"(ATTR mimeMediaType document-format-supported "application/postscript"
+ATTR keyword media-supported "custom_4x5in_4x5in","custom_2x3in_2x3in"
+ATTR keyword media-default "custom_4x5in_4x5in"
+ATTR collection media-col-database {
+  MEMBER collection media-size { MEMBER integer x-dimension 10160 MEMBER integer y-dimension 12700 }
+},{
+  MEMBER collection media-size { MEMBER integer x-dimension 5080 MEMBER integer y-dimension 7620 }
+}
+)";
+
 #define CUPS_FUNCTION(name) reinterpret_cast<decltype(&name)>(dlsym(dlopen("libcups.so.2", RTLD_NOW), #name))
 
 }  // namespace
@@ -113,12 +125,14 @@ TestPrinter::TestPrinter(const char* format, bool color, const std::string& mode
                   secondsForJob) {}
 
 TestPrinter TestPrinter::withA4() { return {Options{"-P a4.ppd"}, 0}; }
+TestPrinter TestPrinter::withLabels() { return {Options{"-a label.conf"}, 0}; }
 TestPrinter TestPrinter::withDuplexer() { return {Options{"-a duplex.conf"}, 0}; }
 
 TestPrinter::TestPrinter(const Options& options, int secondsForJob) {
   const std::string bus = "unix:path=" + folder_ / "bus";
   std::filesystem::create_directory(folder_ / "jobs");
   std::ofstream(folder_ / "a4.ppd") << a4PPD;
+  std::ofstream(folder_ / "label.conf") << labelAttributes;
   std::ofstream(folder_ / "duplex.conf") << duplexAttributes;
   const std::string command = folder_ / "command";
   std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket && sleep "

@@ -33,6 +33,8 @@ class TestPrinter {
                        int secondsForJob = 0);
   /* A printer that takes PostScript, and has A4 paper unless a job asks for Letter. */
   static TestPrinter withA4();
+  /* A printer that takes PostScript, and has labels of 288 by 360 points unless a job asks for others. */
+  static TestPrinter withLabels();
   /* A raster printer that prints on both sides, and wants back sides upside down. */
   static TestPrinter withDuplexer();
   ~TestPrinter();

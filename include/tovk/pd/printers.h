@@ -6,7 +6,8 @@
  *
  * A printer that accepts PostScript is sent PostScript; any other printer is sent PWG raster. A job is
  * sent when it is complete, so an aborted job prints nothing. Two-sided printing, the tray and other such
- * options are as the user has set up the queue (see lpoptions), or else as the printer has them by default.
+ * options are as the user has set up the queue (see lpoptions), or else as the printer has them by default. A
+ * `deviceName` such as "office/draft" takes the options of that instance of the queue.
  *
  * libcups is loaded when the first job needs it, and from then on ignores SIGPIPE in the whole process.
  * The library never asks for a password, so a printer that requires one refuses the job. */

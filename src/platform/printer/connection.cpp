@@ -19,6 +19,15 @@ constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
 bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
 
+/* Returns null if there is no such queue. Its name may end in a slash and an instance, which is a set of
+ * options that the user has saved for the queue. */
+cups_dest_t* findQueue(const char* name) {
+  const std::string queue = name ? name : "";
+  const size_t slash = queue.find('/');
+  if (slash == queue.npos) return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
+  return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, queue.substr(0, slash).c_str(), &queue[slash + 1]);
+}
+
 /* Password callback that always declines; by default libcups would prompt on the application's terminal. */
 const char* refusePassword(const char*, http_t*, const char*, const char*, void*) { return nullptr; }
 
@@ -30,8 +39,7 @@ void Connection::Release::operator()(cups_dinfo_t* info) const { cups().cupsFree
 
 Connection::Connection(const char* name) : isDirect_(name && isAddress(name)) {
   cups().cupsSetPasswordCB2(refusePassword, nullptr);
-  destination_.reset(isDirect_ ? cups().cupsGetDestWithURI(nullptr, name)
-                               : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr));
+  destination_.reset(isDirect_ ? cups().cupsGetDestWithURI(nullptr, name) : findQueue(name));
   require(destination_ != nullptr, err::noSuchPrinter);
   char resource[1024];
   http_.reset(
@@ -41,6 +49,9 @@ Connection::Connection(const char* name) : isDirect_(name && isAddress(name)) {
   resource_ = resource;
   info_.reset(cups().cupsCopyDestInfo(http_.get(), destination_.get()));
   require(info_ != nullptr, err::noSuchPrinter);
+  /* Has libcups list the printer's papers now. It would do so in the first search for a paper, and then look
+   * for another size, since it keeps a size without a name in a buffer that the listing overwrites. */
+  cups().cupsGetDestMediaCount(http_.get(), destination_.get(), info_.get(), CUPS_MEDIA_FLAGS_DEFAULT);
 }
 
 Capabilities Connection::capabilities(const PrinterSettings& settings) const {
@@ -56,9 +67,7 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
-  const char* sides = userDefault("sides");
-  if (!sides) sides = printerDefault("sides");
-  if (sides) capabilities.sides = sides;
+  capabilities.sides = sides();
   if (capabilities.raster && capabilities.twoSided() && isDirect_)
     capabilities.sheetBack = attribute("pwg-raster-document-sheet-back");
   return capabilities;
@@ -73,11 +82,24 @@ const char* Connection::printerDefault(const char* name) const {
                              0, nullptr);
 }
 
-/* Queries a printer reached by address over IPP. Returns an empty text if it has no such attribute. */
+/* The `sides` of a job. Users also choose them by their name in PPD files, which then counts. */
+std::string Connection::sides() const {
+  if (const char* name = userDefault("Duplex")) {
+    const std::string_view duplex = name;
+    return duplex == "DuplexNoTumble" ? "two-sided-long-edge"
+           : duplex == "DuplexTumble" ? "two-sided-short-edge"
+                                      : "one-sided";
+  }
+  const char* sides = userDefault("sides");
+  if (!sides) sides = printerDefault("sides");
+  return sides ? sides : "one-sided";
+}
+
+/* Asks for an attribute that libcups does not keep. Returns an empty text if the printer has none. */
 std::string Connection::attribute(const char* name) const {
   ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
-                      userDefault("device-uri"));
+                      userDefault(isDirect_ ? "device-uri" : "printer-uri-supported"));
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, name);
   ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
   const auto release = onExit([&] { cups().ippDelete(response); });
@@ -96,22 +118,28 @@ std::string Connection::model() const {
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
 bool Connection::findDefaultMedia(cups_size_s& size) const {
   const auto find = [&](const char* name) {
-    if (!name) return false;
-    /* Users also write the names of PPD files, such as A5. */
-    if (const pwg_media_t* media = cups().pwgMediaForPPD(name))
-      return findMedia(media->width, media->length, size);
-    return cups().cupsGetDestMediaByName(http_.get(), destination_.get(), info_.get(), name,
-                                         CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
+    /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
+    for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy}) {
+      const pwg_media_t* media = name ? named(name) : nullptr;
+      if (!media) continue;
+      const int width = media->width, length = media->length;
+      /* A queue without a driver lists no papers. */
+      if (!findMedia(width, length, size)) size = {.media = "", .width = width, .length = length};
+      return true;
+    }
+    return false;
   };
-  return find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media"));
+  if (find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media")))
+    return true;
+  /* A class of printers has no paper of its own, so that of its first member counts. */
+  const std::string member = isDirect_ ? "" : attribute("member-names");
+  return !member.empty() && Connection(member.c_str()).findDefaultMedia(size);
 }
 
-/* Finds the printer's paper of this size. If it has none, libcups may return quite another size. */
+/* Finds the printer's paper of this size, give or take 2 mm. */
 bool Connection::findMedia(int width, int length, cups_size_s& size) const {
-  constexpr int tolerance = 200; /* 2 mm */
   return cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
-                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) &&
-         std::abs(size.width - width) <= tolerance && std::abs(size.length - length) <= tolerance;
+                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
 }
 
 Paper Connection::paper(const PrinterSettings& settings) const {
@@ -159,11 +187,13 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   cups_option_t* options = nullptr;
   const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
   /* The server does not know the user's own defaults for this queue, such as two-sided printing. In them,
-   * `PageSize` would override `media`. */
+   * `PageSize` would override `media`, and an orientation would turn pages that already lie right. */
+  const auto counts = [&](std::string_view name) {
+    return name != "landscape" && name != "orientation-requested" && (name != "PageSize" || !ticket.paper);
+  };
   for (const cups_option_t& option :
        std::span(destination->options, static_cast<size_t>(destination->num_options)))
-    if (!ticket.paper || std::string_view(option.name) != "PageSize")
-      count = cups().cupsAddOption(option.name, option.value, count, &options);
+    if (counts(option.name)) count = cups().cupsAddOption(option.name, option.value, count, &options);
   const auto takes = [&](const char* name, const char* value) {
     return cups().cupsCheckDestSupported(http, destination, info_.get(), name, value) != 0;
   };

@@ -43,6 +43,7 @@ class Connection {
    * if there is none. */
   const char* userDefault(const char* name) const;
   const char* printerDefault(const char* name) const;
+  std::string sides() const;
   std::string attribute(const char* name) const;
   std::string model() const;
   bool findDefaultMedia(cups_size_s& size) const;

@@ -14,12 +14,12 @@ namespace tovk::printer {
 #define TOVK_CUPS_FUNCTIONS(F) \
   F(cupsAddOption) F(cupsCancelDestJob) F(cupsCheckDestSupported) F(cupsConnectDest) F(cupsCopyDestInfo) \
   F(cupsCreateDestJob) F(cupsFindDestDefault) F(cupsFindDestSupported) F(cupsFinishDestDocument) F(cupsFreeDestInfo) \
-  F(cupsFreeDests) F(cupsFreeOptions) F(cupsGetDestMediaByName) F(cupsGetDestMediaBySize) F(cupsGetDestWithURI) \
-  F(cupsGetNamedDest) F(cupsGetOption) F(cupsRasterClose) F(cupsRasterInitPWGHeader) \
+  F(cupsFreeDests) F(cupsFreeOptions) F(cupsGetDestMediaBySize) F(cupsGetDestMediaCount) \
+  F(cupsGetDestWithURI) F(cupsGetNamedDest) F(cupsGetOption) F(cupsRasterClose) F(cupsRasterInitPWGHeader) \
   F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
   F(ippGetResolution) F(cupsDoRequest) F(ippAddString) F(ippDelete) F(ippFindAttribute) F(ippGetString) \
-  F(ippNewRequest) F(pwgMediaForPPD) F(pwgMediaForSize)
+  F(ippNewRequest) F(pwgMediaForLegacy) F(pwgMediaForPPD) F(pwgMediaForPWG) F(pwgMediaForSize)
 /* clang-format on */
 
 struct Cups {
