@@ -85,18 +85,23 @@ TEST(Optimizing, ADocumentMergedWithItselfIsLittleLarger) {
   for (uint32_t state = 1; noise.size() < 40000; state = state * 1664525 + 1013904223)
     noise += char(state >> 24);
   const TestDoc doc(withPages(
-      "", {"/Contents[10 0 R 10 0 R]/Resources<</XObject<</I 11 0 R>>/Font<</F 12 0 R/T 15 0 R>>>>"},
+      "", {"/Contents[10 0 R 10 0 R]/Resources<</XObject<</I 11 0 R>>/Font<</F 12 0 R/T 15 0 R/C 17 0 R>>>>"},
       {{10, streamOf("", noise)},
        {11, streamOf("/Subtype/Image", noise + "image")},
        {12, "<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+X/FontDescriptor 13 0 R>>"},
        {13, "<</Type/FontDescriptor/FontName/ABCDEF+X/FontFile 14 0 R>>"},
        {14, streamOf("", noise + "font")},
        {15, "<</Type/Font/Subtype/Type3/CharProcs<</a 16 0 R>>>>"},
-       {16, streamOf("", noise + "glyph")}}));
+       {16, streamOf("", noise + "glyph")},
+       {17, "<</Type/Font/Subtype/Type0/Encoding/Identity-H/DescendantFonts[18 0 R]>>"},
+       {18, "<</Type/Font/Subtype/CIDFontType2/BaseFont/ABCDEF+Y/FontDescriptor 19 0 R>>"},
+       {19, "<</Type/FontDescriptor/FontName/ABCDEF+Y/FontFile2 20 0 R>>"},
+       {20, streamOf("", noise + "CID font")}}));
   const size_t before = savedBytes(doc).size();
   for (int i = 0; i < 10; ++i) insertPages(doc, doc, 0, 1);
   const uint32_t all = kPDSaveMergeFonts | kPDSaveRemoveDuplicates | kPDSaveConsolidateBackgrounds;
-  EXPECT_LT(savedBytes(doc, all).size(), before + before / 20);
+  for (const uint32_t passes : {uint32_t{kPDSaveRemoveDuplicates}, all})
+    EXPECT_LT(savedBytes(doc, passes).size(), before + before / 20);
 }
 
 TEST(Optimizing, ContentsGetFlate) {

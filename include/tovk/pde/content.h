@@ -94,7 +94,10 @@ TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const
  * The page is placed upright, as its Rotate entry says, with the lower left corner of its crop box at the
  * origin; then `matrix` applies, unless it is NULL. The page's content is clipped to `box`, in the page's own
  * user space, or to the media box when `box` is NULL. The page's layers become layers of `doc`, in their
- * present states. */
+ * present states.
+ *
+ * Each call copies the fonts and images of a page of another document anew. When you place many pages, save
+ * with kPDSaveMergeFonts and kPDSaveRemoveDuplicates, which keep one of each. */
 TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
                                 const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
                                 const BXFixedRect* box);

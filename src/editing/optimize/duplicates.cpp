@@ -51,6 +51,8 @@ class DuplicateRemover final : public KelResourceEnumerator {
         if (isName(key, atoms::Widths) || isName(key, atoms::ToUnicode)) consider({font, key}, value);
         if (isName(key, atoms::CharProcs)) considerGlyphs({font, key}, value);
         if (isName(key, atoms::FontDescriptor)) considerProgram(value);
+        if (isName(key, atoms::DescendantFonts))
+          for (KelObj cidFont : elementsOf(value)) considerProgram(entryOf(cidFont, atoms::FontDescriptor));
       }
     }
     KelResourceEnumerator::EnumFont(name, font);
