@@ -231,6 +231,12 @@ TEST(Breaks, MirroredHebrewOfScans) {
   const Finder finder(doc);
   EXPECT_EQ(finder.text(), "\u05D0\u05D1 12 ab \u05D2\u05D3\n\u05D4");
   EXPECT_EQ(textOf(finder.words(true)[0]), "\u05D0\u05D1");
+
+  /* On a page that is upside down, a Type 3 font can turn its glyphs back. */
+  const std::string font =
+      "/T<</Type/Font/Subtype/Type3/FontBBox[0 -700 500 0]/FontMatrix[.001 0 0 -.001 0 0]/CharProcs<<>>"
+      "/Encoding<</Differences[65/afii57664/afii57665]>>/FirstChar 65/LastChar 66/Widths[500 500]>>";
+  EXPECT_EQ(textOfPage("/T 10 Tf 1 0 0 -1 100 700 Tm (BA) Tj", {.fonts = font}), "\u05D0\u05D1");
 }
 
 /* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for

@@ -95,7 +95,9 @@ struct PDTextRun {
   Orientation orientation = Orientation::rightward;
   bool hasBox = false; /* false for text without a position, such as a client's string */
   bool verticalWriting = false;
-  bool mirrored = false;      /* the glyphs are mirror images, as seen in writing direction */
+  /* The glyphs are mirror images, as seen in writing direction. Never set for a simple font, since those of a
+   * Type 3 font may be mirrored back. */
+  bool mirrored = false;
   bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false; /* on a tagged page: text without a structure element, or whose order is suspect */
   bool startsBlock = false;
