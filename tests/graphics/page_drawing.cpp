@@ -227,18 +227,20 @@ TEST(PageDrawing, AQuarterTurnNeedNotBeExact) {
             DrawnPage("0 1 -1 0" + frame).draw(80).pixels);
 }
 
-/* All lines of an "H" are upright or level, as those of a table are, but it must look like the letters beside
- * it. */
 TEST(PageDrawing, PartsOfAPathThatTouchHaveNoSeam) {
   const std::string left = "4 4 m 10.5 4 l 10.5 16 l 4 16 l h ",
                     right = "10.5 4 m 10.5 16 l 16 16 l 16 4 l h ";
   const std::string hole = "6 6 m 6 14 l 9 14 l 9 6 l h ";
+  const std::string overlapByRounding = "5.1 4 6.4 12 re 16.4 4 -4.9 12 re ";
   for (const char* fill : {"f", "f*"}) {
     EXPECT_EQ(DrawnPage(left + right + fill).draw().at(10.5, 10), 0) << fill;
+    EXPECT_EQ(DrawnPage(overlapByRounding + fill).draw().at(11.5, 10), 0) << fill;
     EXPECT_EQ(DrawnPage(left + hole + fill).draw().at(7.5, 10), 255) << fill;
   }
 }
 
+/* All lines of an "H" are upright or level, as those of a table are, but it must look like the letters beside
+ * it. */
 TEST(PageDrawing, StrokedLettersKeepTheirWeight) {
   for (const char* letter : {"O", "H"}) {
     const Picture picture =

@@ -86,6 +86,11 @@ TEST(Running, SquaresTouchEachOtherAndDotsDoNotVanish) {
       EXPECT_LT(*std::min_element(dot.pixels.begin(), dot.pixels.end()), 230) << place;
     }
   }
+  for (double place = 5; place < 6; place += 0.1) {
+    const std::string both = std::to_string(place) + " ";
+    const Picture outline = DrawnPage(both + both + ".6 .6 re S").draw();
+    EXPECT_LT(*std::min_element(outline.pixels.begin(), outline.pixels.end()), 128) << place;
+  }
 }
 
 TEST(Running, Forms) {

@@ -129,7 +129,8 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
 }
 
 void alignDirections(Polygons& polygons) {
-  constexpr size_t mostChains = 64; /* each is compared with all before it */
+  constexpr size_t mostChains = 64;  /* each is compared with all before it */
+  constexpr double sameEdge = 0.004; /* pixels: about what the rasterizer can tell apart */
   if (polygons.chains.size() < 2 || polygons.chains.size() > mostChains) return;
   std::vector<Rect> boxes;
   std::vector<std::span<Point>> backward;
@@ -145,8 +146,10 @@ void alignDirections(Polygons& polygons) {
       area += (last.x - p.x) * (last.y + p.y);
       last = p;
     }
-    for (const Rect& other : boxes)
-      if (!(other & box).empty()) return;
+    for (const Rect& other : boxes) {
+      const Rect common = other & box;
+      if (common.width() > sameEdge && common.height() > sameEdge) return;
+    }
     boxes.push_back(box);
     if (area < 0) backward.push_back(points);
   }

@@ -270,14 +270,20 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point 
   return snapped;
 }
 
-/* Whether all lines of the path are hardly longer than wide, like the modules of a QR code. On whole pixels
- * such blocks would no longer touch each other, and those smaller than a pixel could vanish. */
-bool hasOnlyBlocks(const Path& path, const LineStyle& line) {
-  if (line.cap != LineCap::butt || path.steps.size() % 2 != 0) return false;
-  for (size_t n = 0; n < path.steps.size(); n += 2) {
-    if (path.steps[n] != Path::move || path.steps[n + 1] != Path::line) return false;
-    const Point from = path.points[n], to = path.points[n + 1];
-    if (std::hypot(to.x - from.x, to.y - from.y) > 1.5 * line.width) return false;
+/* Whether all parts of the path are hardly longer than the visible line is wide, like the modules of a QR
+ * code and the smallest marks of a chart. On whole pixels such blocks would no longer touch each other, and
+ * those smaller than a pixel could vanish. */
+bool hasOnlyBlocks(const Path& path, const LineStyle& line, double scale) {
+  if (line.cap != LineCap::butt) return false;
+  const double longest = 1.5 * std::max(line.width, 1 / scale);
+  const Point* p = path.points.data();
+  Point start;
+  for (Path::Step step : path.steps) {
+    if (step == Path::curve) return false;
+    if (step == Path::close) continue;
+    if (step == Path::move) start = *p;
+    if (std::hypot(p->x - start.x, p->y - start.y) > longest) return false;
+    ++p;
   }
   return true;
 }
@@ -296,8 +302,8 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area, bool adjusts
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
-  const bool whole =
-      adjusts && !isReplay && (s.strokeAdjust || options() & wholePixels) && !hasOnlyBlocks(path, line);
+  const bool whole = adjusts && !isReplay && (s.strokeAdjust || options() & wholePixels) &&
+                     !hasOnlyBlocks(path, line, scale);
   /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
   Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
   const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;
