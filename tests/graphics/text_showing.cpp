@@ -20,6 +20,11 @@ const std::vector<std::string> verticalFont = {
     "CIDFontType2"
     "/BaseFont/V/CIDSystemInfo<</Registry(A)/Ordering(Identity)/Supplement 0>>>>]>>"};
 
+/* The code 0 is blank and has a width of its own; all others are half as wide. */
+const std::vector<std::string> fontWithWideNull = {
+    "<</Type/Font/Subtype/TrueType/BaseFont/N/Encoding/WinAnsiEncoding/FirstChar 0/LastChar 0/Widths[1000]"
+    "/FontDescriptor<</Type/FontDescriptor/Flags 32/MissingWidth 500>>>>"};
+
 /* The origins of all glyphs on the page, in a run for text alone. */
 std::string origins(DrawnPage& page) {
   std::string all;
@@ -51,6 +56,7 @@ TEST(TextShowing, Positions) {
       {"/T 0 Tf 3 Tc (aa)Tj /T 1 Tf (a)Tj", "0,0 3,0 6,0 "},
       {"/T 1 Tf 4 4 Td (a)Tj BT (a)Tj", "4,4 0,0 "},
       {"/T 2 Tf [<000100>500<0002>]TJ", "0,0 0,-3 ", verticalFont},
+      {"/T 2 Tf 8 Tw [<612061>-500<006100>]TJ (a)Tj", "0,0 1,0 10,0 12,0 14,0 15,0 17,0 ", fontWithWideNull},
   };
   for (const auto& test : cases) {
     DrawnPage page(std::string("BT ") + test.text + " ET", "", test.font);

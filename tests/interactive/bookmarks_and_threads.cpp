@@ -84,6 +84,18 @@ TEST(Bookmarks, IncompleteOutlinesLoseNothing) {
   EXPECT_EQ(recount(root), 1);
 }
 
+TEST(Bookmarks, GoBehindTheLastChildEvenIfLastNamesAGrandchild) {
+  TestDoc doc(withPages({{5, "<</First 6 0 R/Last 7 0 R/Count 2>>"},
+                         {6, "<</Title(a)/Parent 5 0 R/First 7 0 R/Last 7 0 R/Count 1>>"},
+                         {7, "<</Title(b)/Parent 6 0 R>>"}},
+                        "", "", "/Outlines 5 0 R"));
+  const PDBookmark root = PDDocGetBookmarkRoot(doc);
+  EXPECT_TRUE(KelObjEqual(PDBookmarkGetLastChild(root), object(doc, 6)));
+  PDBookmarkAddNewChild(root, "c");
+  EXPECT_EQ(titlesBelow(root), "a(b)c");
+  EXPECT_EQ(recount(root), 3);
+}
+
 TEST(Bookmarks, TitlesInUTF16AreReadAndFound) {
   TestDoc doc(withPages({}));
   const PDBookmark root = PDDocGetBookmarkRoot(doc);

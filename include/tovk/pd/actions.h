@@ -49,8 +49,9 @@ TOVK_API PDActionClipboardData* PDActionCopy(PDAction action);
 /* Whether `doc` may be modified, the copy is complete, and each of its actions fits `doc`. */
 TOVK_API BXBool PDActionCanPaste(PDDoc doc, PDActionClipboardData* data);
 /* Makes the actions in `doc`, as one linear chain, and returns the first; the null object when none has a
- * handler. Raises kBXErrCannotPaste for NULL, when `doc` may not be modified, for an action that the
- * library's handler refused to copy, and for a destination on a page that `doc` does not have. */
+ * handler. A named destination stays a name, and leads nowhere in a document without that name. Raises
+ * kBXErrCannotPaste for NULL, when `doc` may not be modified, for an action that the library's handler
+ * refused to copy, and for a destination on a page that `doc` does not have. */
 TOVK_API PDAction PDActionPaste(PDDoc doc, PDActionClipboardData* data);
 /* Frees what PDActionCopy returned. NULL is ignored. */
 TOVK_API void PDActionDestroyClipboardData(PDActionClipboardData* data);

@@ -98,8 +98,8 @@ typedef struct DeviceMediaRec {
   uint32_t reserved2[3];
   uint32_t tileNoOffsetX; /* if nonzero, tileOffsetX is ignored */
   uint32_t tileNoOffsetY; /* if nonzero, tileOffsetY is ignored */
-  int32_t tileColumns;    /* the number of tiles side by side */
-  int32_t tileRows;       /* the number of tiles one above the other */
+  int32_t tileColumns;    /* not used: a job prints one tile of each page */
+  int32_t tileRows;       /* not used */
   int32_t tileOffsetX;    /* moves the page right on the medium */
   int32_t tileOffsetY;    /* moves the page down on the medium */
   uint32_t imageableWidth;

@@ -227,8 +227,9 @@ TOVK_API void PDDocSetNewSecurityData(PDDoc doc, const void* data);
 /* The settings of the next save, which the document owns; NULL when that save will not encrypt. */
 TOVK_API void* PDDocGetNewSecurityData(PDDoc doc);
 /* Returns whether the next save encrypts. If it does, (*matrix)[object][operation] becomes 1 for each
- * kPDPermOpr that the saved file will allow on a kPDPermObj, and 0 for the others. `version` receives a
- * number that the handler gives its matrix: 3 for "Standard". Both pointers may be NULL. */
+ * kPDPermOpr that the saved file will allow on a kPDPermObj, and 0 for the others. That of kPDPermOprOpen can
+ * be 0 although the file will open without a password. `version` receives a number that the handler gives its
+ * matrix: 3 for "Standard". Both pointers may be NULL. */
 TOVK_API BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version);
 /* Sets the method of a crypt filter: V2, AESV2 or None. Call it before PDDocSetNewCryptFilterData. Raises
  * kBXErrUnsupportedCipher and kBXErrNotPermitted.

@@ -67,14 +67,24 @@ std::string_view appendCleaned(String& bytes, std::string_view string, PDFontRec
   return std::string_view(bytes).substr(start);
 }
 
-/* Appends the codes of `string` to `out`, the first one at `pen`. Returns the pen after the last one. */
+/* Appends the codes of `string` to `out`, the first one at `pen`. Returns the pen after the last one.
+ * `stored` is the string before it was cleaned: a blank is as wide as the code that it replaces, if that has
+ * a width. */
 double IPTextGlyphPositions(const TextParameters& text, const PDFontWidthsRec& widths,
-                            std::string_view string, Baseline line, double pen, Vector<PlacedCode>& out) {
+                            std::string_view string, std::string_view stored, Baseline line, double pen,
+                            Vector<PlacedCode>& out) {
   const double size = text.fontSize;
+  const char* const start = string.data();
   while (!string.empty()) {
-    const ShownCode shown = widths.next(string);
+    const auto replaced = static_cast<uint8_t>(stored[static_cast<size_t>(string.data() - start)]);
+    ShownCode shown = widths.next(string);
+    bool isSpace = shown.isSpace();
+    if (isSpace && replaced != ' ' && widths.simple().widths[replaced] != 0) {
+      shown.width = widths.simple().widths[replaced];
+      isSpace = false;
+    }
     out.push_back({shown, line.at(pen)});
-    pen += shown.width * size + text.charSpacing + (shown.isSpace() ? text.wordSpacing : 0);
+    pen += shown.width * size + text.charSpacing + (isSpace ? text.wordSpacing : 0);
   }
   return pen;
 }
@@ -89,10 +99,10 @@ double WalkTextArray(const TextParameters& text, const PDFontWidthsRec& widths,
     pen -= element.adjustment * adjustmentUnit * text.fontSize;
     const auto firstByte = static_cast<uint32_t>(out.bytes.size());
     const auto firstCode = static_cast<uint32_t>(out.codes.size());
-    const std::string_view string =
-        appendCleaned(out.bytes, content.bytesOf(element), *text.font, widths, record.isArray);
+    const std::string_view stored = content.bytesOf(element);
+    const std::string_view string = appendCleaned(out.bytes, stored, *text.font, widths, record.isArray);
     if (string.empty()) continue;
-    pen = IPTextGlyphPositions(text, widths, string, line, pen, out.codes);
+    pen = IPTextGlyphPositions(text, widths, string, stored, line, pen, out.codes);
     out.strings.push_back({firstByte, static_cast<uint32_t>(string.size()), firstCode,
                            static_cast<uint32_t>(out.codes.size()) - firstCode, element.adjustment,
                            line.at(pen)});

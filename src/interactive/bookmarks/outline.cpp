@@ -49,11 +49,11 @@ void requireLinkable(PDBookmark item, PDBookmark place) {
   require(isNull(ancestor) && !isOutlineRoot(item), err::badOutline);
 }
 
-/* Returns the last child by following Next, since in damaged files Last is missing or names an earlier
- * child. */
+/* Returns the last child by following Next, since Last can be missing, or name an earlier child. Some common
+ * programs let the root's Last name an item further down in the tree. */
 PDBookmark lastChild(PDBookmark parent) {
   PDBookmark last = dictOf(parent, atoms::Last);
-  if (isNull(last)) last = dictOf(parent, atoms::First);
+  if (!KelObjEqual(entryOf(last, atoms::Parent), parent)) last = dictOf(parent, atoms::First);
   forEachAlong(last, atoms::Next, [&](KelObj child) { last = child; });
   return last;
 }
@@ -219,7 +219,9 @@ PDBookmark PDDocGetBookmarkRoot(PDDoc doc) {
 
 PDBookmark PDBookmarkGetParent(PDBookmark bookmark) { return follow(bookmark, atoms::Parent); }
 PDBookmark PDBookmarkGetFirstChild(PDBookmark bookmark) { return follow(bookmark, atoms::First); }
-PDBookmark PDBookmarkGetLastChild(PDBookmark bookmark) { return follow(bookmark, atoms::Last); }
+PDBookmark PDBookmarkGetLastChild(PDBookmark bookmark) {
+  return edge([&] { return isNull(bookmark) ? kelNullObj : lastChild(bookmark); });
+}
 PDBookmark PDBookmarkGetNext(PDBookmark bookmark) { return follow(bookmark, atoms::Next); }
 PDBookmark PDBookmarkGetPrev(PDBookmark bookmark) { return follow(bookmark, atoms::Prev); }
 
