@@ -261,7 +261,7 @@ void DocumentSave::makeEncryptDict() {
       KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
   }
   putName(encrypt, atoms::Filter, handler->name);
-  const int32_t versionBefore = versionOf(encrypt);
+  const int32_t versionBefore = KelDictGetIntOrDefault(encrypt, atoms::V, 1);
   KelDictRemove(encrypt, atoms::V);
   writeNewCryptFilters(doc_, encrypt);
   if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) {

@@ -17,8 +17,6 @@ struct ErrorTextState : BXAlloc {
 
 namespace {
 
-/* Bits 16 to 23 of an error code name its subsystem. This is the subsystem of BXRegisterErrorString. */
-constexpr uint32_t registeredSystem = 12;
 constexpr uint32_t systemOf(BXErrorCode code) { return code >> 16 & 0xFF; }
 /* The subsystems are numbered 0 to 18; the numbers 14 and 15 are not assigned. */
 constexpr bool hasTexts(uint32_t system) { return system <= 18 && system != 14 && system != 15; }
@@ -36,7 +34,7 @@ constexpr struct {
 /* The severity, in the highest bits, does not affect the message. */
 const char* textOf(BXErrorCode code) {
   if (!hasTexts(systemOf(code))) return "Bad error code";
-  if (systemOf(code) == registeredSystem) return BXLookupRegisteredErrorString(code & 0xFFFF);
+  if (systemOf(code) == registeredSubsystem) return BXLookupRegisteredErrorString(code & 0xFFFF);
   for (const auto& entry : builtIn)
     if ((entry.code & 0xFFFFFF) == (code & 0xFFFFFF)) return entry.text;
   return nullptr;
@@ -94,7 +92,7 @@ BXErrorCode BXRegisterErrorString(int32_t severity, const char* text) {
     /* The code has 16 bits for the index. */
     require(registered.size() <= 0xFFFF, err::tooComplex);
     registered.emplace_back(viewOf(text));
-    return static_cast<uint32_t>(severity) << 28 | registeredSystem << 16 |
+    return static_cast<uint32_t>(severity) << 28 | registeredSubsystem << 16 |
            static_cast<uint32_t>(registered.size() - 1);
   });
 }

@@ -5,6 +5,9 @@
 
 namespace tovk {
 
+/* Bits 16 to 23 of an error code name its subsystem. This is the one of BXRegisterErrorString. */
+constexpr uint32_t registeredSubsystem = 12;
+
 /* The default procedure behind BXGetErrorString. Always terminates the buffer unless its size is 0. */
 char* TOVKErrorToString(BXErrorCode code, char* buffer, int32_t size);
 

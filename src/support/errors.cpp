@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "support/error_texts.h"
 #include "support/files/error_codes.h"
 #include "support/thread_block.h"
 
@@ -30,8 +31,9 @@ _BXExceptionInfo currentError() noexcept {
 }
 
 bool isDamage(BXErrorCode code) {
-  constexpr int fileSubsystem = 0x0A, operatingSystem = 0x0D;
-  const int subsystem = code >> 16 & 0xFF;
+  constexpr uint32_t fileSubsystem = 0x0A, operatingSystem = 0x0D;
+  const uint32_t subsystem = code >> 16 & 0xFF;
+  if (subsystem == registeredSubsystem) return false;
   /* A bad offset or file name inside a document can cause unexpectedEnd and fileNotFound. */
   if (subsystem == fileSubsystem || subsystem == operatingSystem)
     return code == err::unexpectedEnd || code == err::fileNotFound;

@@ -111,8 +111,8 @@ void ignoreErrors(F&& body) noexcept {
   static_cast<void>(attempt(body));
 }
 
-/* Whether a broken file can be the cause. False for 0, out of memory, cancelling, and failures to read or
- * write, "bytes not ready" among them. */
+/* Whether a broken file can be the cause. False for 0, out of memory, cancelling, failures to read or write,
+ * "bytes not ready" among them, and the codes of clients, whose file systems and callbacks raise them. */
 bool isDamage(BXErrorCode code);
 
 /* Runs `body`. If it raises an error for which isDamage is true, returns that code; other errors are raised

@@ -377,6 +377,8 @@ TEST(Security, ClientsMayBringTheirOwn) {
   }
   houseKeyLength = 5;
   PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
+  house.fillEncryptDict = nullptr; /* leaves the version to the library */
+  PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
   PDDocClose(made);
 
   Given wrong = {"wrong"}, right = {"sesame"};

@@ -12,6 +12,7 @@ using namespace tovk;
 namespace {
 
 int readsUntilFailure = -1; /* -1: never */
+BXErrorCode readError;
 
 BXFileSys flakyFileSys() {
   static BXFileSysRec record;
@@ -19,7 +20,7 @@ BXFileSys flakyFileSys() {
   record.read = [](void* buffer, int32_t size, int32_t count, BXMDFile handle, BXErrorCode* error) {
     if (readsUntilFailure < 0 || readsUntilFailure-- > 0)
       return BXGetDefaultFileSys()->read(buffer, size, count, handle, error);
-    *error = err::fileIO;
+    *error = readError;
     return 0;
   };
   return &record;
@@ -101,27 +102,31 @@ TEST(FailedReads, ChangeNoResult) {
   const Folder folder;
   const std::string path = folder / "file.pdf", copy = folder / "copy.pdf";
   writeBytes(path, scatteredFile());
-  for (const auto& question : questions) {
-    int failures = 0;
-    for (bool failed = true; failed; ++failures) {
-      SCOPED_TRACE(testing::Message() << question.name << ", read " << failures);
-      ASSERT_LT(failures, 100);
-      OpenDoc doc(path, nullptr, flakyFileSys());
-      readsUntilFailure = failures;
-      std::string result;
-      const BXErrorCode code = attempt([&] { result = question.read(doc); });
-      failed = readsUntilFailure < 0;
-      readsUntilFailure = -1;
-      if (code) {
-        EXPECT_EQ(code, err::fileIO);
-      } else {
-        EXPECT_EQ(result, question.result);
+  const BXErrorCode codeOfClient = BXRegisterErrorString(4, "The database does not answer.");
+  for (const BXErrorCode error : {BXErrorCode{err::fileIO}, codeOfClient}) {
+    readError = error;
+    for (const auto& question : questions) {
+      int failures = 0;
+      for (bool failed = true; failed; ++failures) {
+        SCOPED_TRACE(testing::Message() << readError << ", " << question.name << ", read " << failures);
+        ASSERT_LT(failures, 100);
+        OpenDoc doc(path, nullptr, flakyFileSys());
+        readsUntilFailure = failures;
+        std::string result;
+        const BXErrorCode code = attempt([&] { result = question.read(doc); });
+        failed = readsUntilFailure < 0;
+        readsUntilFailure = -1;
+        if (code) {
+          EXPECT_EQ(code, readError);
+        } else {
+          EXPECT_EQ(result, question.result);
+        }
+        EXPECT_EQ(question.read(doc), question.result);
+        save(doc, copy);
+        EXPECT_EQ(infoTitle(OpenDoc(copy)), "New title");
       }
-      EXPECT_EQ(question.read(doc), question.result);
-      save(doc, copy);
-      EXPECT_EQ(infoTitle(OpenDoc(copy)), "New title");
+      EXPECT_GT(failures, 2);
     }
-    EXPECT_GT(failures, 2);
   }
 }
 

@@ -11,6 +11,9 @@
  * procedure NULL, and functions that need it then fail with kBXErrNotImplemented. What a procedure has to do
  * is said at the function with nearly the same name, here or in tovk/bx/files.h.
  *
+ * A procedure that fails gives one of the codes of files (kBXErrFile... in tovk/errors.h) or one from
+ * BXRegisterErrorString. With other codes, what could not be read counts as damage of the document.
+ *
  * To open documents, a file system needs open, close, setPos, getEOF, read, copyPathName and disposePathName;
  * to save them, also flush, getPos, setEOF, write, remove, rename, isSameFile and getTempPathName.
  *

@@ -93,9 +93,9 @@ typedef struct PDDocSaveParamsRec {
  * path. New security settings need the permission kPDPermOprSecure. */
 TOVK_API void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                         const BXProgressMonitorProcs* monitor, void* monitorData);
-/* The same with more options. Also raises kBXErrSaveCancelled, kBXErrLinearizingCancelled,
- * kBXErrNeedsFullSave when an update file cannot hold the changes, and kBXErrObjectRefuses when a procedure
- * in `params` changes the document while it is written. */
+/* The same with more options. Also raises kBXErrSaveCancelled, kBXErrLinearizingCancelled or
+ * kBXErrUserCanceled when it is cancelled, kBXErrNeedsFullSave when an update file cannot hold the changes,
+ * and kBXErrObjectRefuses when a procedure in `params` changes the document while it is written. */
 TOVK_API void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params);
 /* What PDDocSave does unless a plug-in has replaced it in the table "PDModel". */
 TOVK_API void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,

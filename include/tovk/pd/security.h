@@ -127,7 +127,7 @@ typedef struct PDCryptHandlerRec {
   void (*newCryptData)(PDDoc doc, uint8_t** key, int32_t* length);
   /* Writes the handler's entries into the encryption dictionary of a save. With V 4, the file is encrypted by
    * the crypt filters that it writes there: CF, StmF and StrF. Those that a client has set are there already.
-   */
+   * Their keys come from `cryptFilter`. */
   void (*fillEncryptDict)(PDDoc doc, KelObj encryptDict);
   void* reserved9;
   void* reserved10;
