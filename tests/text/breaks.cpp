@@ -233,6 +233,17 @@ TEST(Breaks, MirroredHebrewOfScans) {
   EXPECT_EQ(textOf(finder.words(true)[0]), "\u05D0\u05D1");
 }
 
+/* Visible text is read by its place, even where it is mirrored as for a transfer print, or where only its
+ * text space is, as with the bitmap fonts of old TeX documents. */
+TEST(Breaks, MirroredTextThatIsVisible) {
+  const TestDoc doc(
+      onePage("1 0 0 -1 100 700 Tm (one) Tj 0 12 Td (two) Tj "
+              "/U 10 Tf -1 0 0 1 300 600 Tm <05D105D0> Tj"));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "one\ntwo\n\u05D0\u05D1");
+  EXPECT_EQ(textOf(finder.words(true)[0]), "one");
+}
+
 /* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for
  * the minus of formulas. */
 TEST(Breaks, NumbersAndLatinInRightToLeftText) {

@@ -95,7 +95,7 @@ struct PDTextRun {
   Orientation orientation = Orientation::rightward;
   bool hasBox = false; /* false for text without a position, such as a client's string */
   bool verticalWriting = false;
-  bool mirrored = false;      /* the glyphs are mirror images, as seen in writing direction */
+  bool mirrored = false;      /* invisible text whose glyphs are mirror images: see PDWordBuildAddRun */
   bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false; /* on a tagged page: text without a structure element, or whose order is suspect */
   bool startsBlock = false;
