@@ -129,6 +129,8 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
+               {"/U 10 Tf <0438043F002D> Tj /F 10 Tf (web) ' (web-) ' /U 10 Tf <04300434> '",
+                "\u0438\u043F-\nweb\nweb-\n\u0430\u0434"},
                {"(12-) Tj (ab) '", "12-\nab"}});
   EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
       << "a soft hyphen within a line";

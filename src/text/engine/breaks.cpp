@@ -17,6 +17,16 @@ bool isCasedLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inCasedRange);
 }
 
+enum class CasedScript { latin, greek, cyrillic, armenian };
+
+CasedScript scriptOf(char32_t casedLetter) {
+  if (casedLetter >= 0x1F00 && casedLetter <= 0x1FFF) return CasedScript::greek;
+  if (casedLetter < 0x370 || casedLetter > 0x587) return CasedScript::latin;
+  return casedLetter < 0x400   ? CasedScript::greek
+         : casedLetter < 0x530 ? CasedScript::cyrillic
+                               : CasedScript::armenian;
+}
+
 /* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
  * are also that far apart in a label that is spread over its cell. */
 bool endsCell(const RunChain& chain, size_t at) {
@@ -171,7 +181,8 @@ void WordBuilder::applyClass(size_t at) {
   if (mayEnd && character.is(kCharWordDelimiter)) character.flags |= kBreak;
 }
 
-/* Whether the hyphen at `at` splits a Latin word at the end of a line. */
+/* Whether the hyphen at `at` splits a word at the end of a line. One between two scripts, as in "β-carotene",
+ * is part of the word. */
 bool WordBuilder::hyphenJoins(size_t at) {
   if (options_.noHyphenJoin || at == 0 || isTagged(chain_.runOf(chars_[at]))) return false;
   size_t before = at - 1;
@@ -181,7 +192,8 @@ bool WordBuilder::hyphenJoins(size_t at) {
   if (nextSolid(at) == chars_.size()) return true;
 
   const PDTextRunChar& next = chars_[nextSolid(at)];
-  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
+  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) &&
+         scriptOf(next.code) == scriptOf(previous.code) && flagsUpToNextSolid(at) & kLineEnds &&
          (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
 }
 
