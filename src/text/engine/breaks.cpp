@@ -27,6 +27,15 @@ CasedScript scriptOf(char32_t casedLetter) {
                                : CasedScript::armenian;
 }
 
+/* Only A to Z have kCharUpperCase. Accented Latin capitals do not count here. */
+bool isCapital(const PDTextRunChar& casedLetter) {
+  if (scriptOf(casedLetter.code) == CasedScript::latin) return casedLetter.is(kCharUpperCase);
+  const auto unit = static_cast<char16_t>(casedLetter.code);
+  const char16_t* parts = BXUnicodeDecompose(unit);
+  const char16_t base = parts ? *parts : swapUnit(unit);
+  return BXUnicodeToUpperBE(base) == base;
+}
+
 /* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
  * are also that far apart in a label that is spread over its cell. */
 bool endsCell(const RunChain& chain, size_t at) {
@@ -194,7 +203,7 @@ bool WordBuilder::hyphenJoins(size_t at) {
   const PDTextRunChar& next = chars_[nextSolid(at)];
   return !isTagged(chain_.runOf(next)) && isCasedLetter(next) &&
          scriptOf(next.code) == scriptOf(previous.code) && flagsUpToNextSolid(at) & kLineEnds &&
-         (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
+         (!isCapital(next) || isCapital(previous));
 }
 
 /* Lets the hyphen at `at` end no word. At the end of a line it joins the two halves of a word, and spaces
