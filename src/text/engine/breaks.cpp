@@ -27,6 +27,12 @@ CasedScript scriptOf(char32_t casedLetter) {
                                : CasedScript::armenian;
 }
 
+/* Whether both letters may belong to one word. TeX shows the Cyrillic і and ј with the Latin letters. */
+bool mayShareWord(char32_t casedLetter, char32_t other) {
+  const auto isShared = [](char32_t letter) { return letter == 'i' || letter == 'j'; };
+  return scriptOf(casedLetter) == scriptOf(other) || isShared(casedLetter) || isShared(other);
+}
+
 /* Only A to Z have kCharUpperCase. Accented Latin capitals do not count here. */
 bool isCapital(const PDTextRunChar& casedLetter) {
   if (scriptOf(casedLetter.code) == CasedScript::latin) return casedLetter.is(kCharUpperCase);
@@ -201,9 +207,8 @@ bool WordBuilder::hyphenJoins(size_t at) {
   if (nextSolid(at) == chars_.size()) return true;
 
   const PDTextRunChar& next = chars_[nextSolid(at)];
-  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) &&
-         scriptOf(next.code) == scriptOf(previous.code) && flagsUpToNextSolid(at) & kLineEnds &&
-         (!isCapital(next) || isCapital(previous));
+  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) && mayShareWord(previous.code, next.code) &&
+         flagsUpToNextSolid(at) & kLineEnds && (!isCapital(next) || isCapital(previous));
 }
 
 /* Lets the hyphen at `at` end no word. At the end of a line it joins the two halves of a word, and spaces
