@@ -129,6 +129,11 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
+               {"/U 10 Tf <0438043F002D> Tj /F 10 Tf (web) ' (web-) ' /U 10 Tf <04300434> '",
+                "\u0438\u043F-\nweb\nweb-\n\u0430\u0434"},
+               {"/U 10 Tf <043A043E002D> Tj <006A0430> '", "\u043A\u043Ej\u0430"},
+               {"/U 10 Tf <041D044C044E002D> Tj <04190440043A> '", "\u041D\u044C\u044E-\n\u0419\u0440\u043A"},
+               {"/U 10 Tf <0414041E002D> Tj <041C> '", "\u0414\u041E\u041C"},
                {"(12-) Tj (ab) '", "12-\nab"}});
   EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
       << "a soft hyphen within a line";
@@ -237,6 +242,17 @@ TEST(Breaks, MirroredHebrewOfScans) {
       "/T<</Type/Font/Subtype/Type3/FontBBox[0 -700 500 0]/FontMatrix[.001 0 0 -.001 0 0]/CharProcs<<>>"
       "/Encoding<</Differences[65/afii57664/afii57665]>>/FirstChar 65/LastChar 66/Widths[500 500]>>";
   EXPECT_EQ(textOfPage("/T 10 Tf 1 0 0 -1 100 700 Tm (BA) Tj", {.fonts = font}), "\u05D0\u05D1");
+}
+
+/* Visible text is read by its place, even where it is mirrored as for a transfer print, or where only its
+ * text space is, as with the bitmap fonts of old TeX documents. */
+TEST(Breaks, MirroredTextThatIsVisible) {
+  const TestDoc doc(
+      onePage("1 0 0 -1 100 700 Tm (one) Tj 0 12 Td (two) Tj "
+              "/U 10 Tf -1 0 0 1 300 600 Tm <05D105D0> Tj"));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "one\ntwo\n\u05D0\u05D1");
+  EXPECT_EQ(textOf(finder.words(true)[0]), "one");
 }
 
 /* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for

@@ -17,6 +17,31 @@ bool isCasedLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inCasedRange);
 }
 
+enum class CasedScript { latin, greek, cyrillic, armenian };
+
+CasedScript scriptOf(char32_t casedLetter) {
+  if (casedLetter >= 0x1F00 && casedLetter <= 0x1FFF) return CasedScript::greek;
+  if (casedLetter < 0x370 || casedLetter > 0x587) return CasedScript::latin;
+  return casedLetter < 0x400   ? CasedScript::greek
+         : casedLetter < 0x530 ? CasedScript::cyrillic
+                               : CasedScript::armenian;
+}
+
+/* Whether both letters may belong to one word. TeX shows the Cyrillic і and ј with the Latin letters. */
+bool mayShareWord(char32_t casedLetter, char32_t other) {
+  const auto isShared = [](char32_t letter) { return letter == 'i' || letter == 'j'; };
+  return scriptOf(casedLetter) == scriptOf(other) || isShared(casedLetter) || isShared(other);
+}
+
+/* Only A to Z have kCharUpperCase. Accented Latin capitals do not count here. */
+bool isCapital(const PDTextRunChar& casedLetter) {
+  if (scriptOf(casedLetter.code) == CasedScript::latin) return casedLetter.is(kCharUpperCase);
+  const auto unit = static_cast<char16_t>(casedLetter.code);
+  const char16_t* parts = BXUnicodeDecompose(unit);
+  const char16_t base = parts ? *parts : swapUnit(unit);
+  return BXUnicodeToUpperBE(base) == base;
+}
+
 /* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
  * are also that far apart in a label that is spread over its cell. */
 bool endsCell(const RunChain& chain, size_t at) {
@@ -171,7 +196,8 @@ void WordBuilder::applyClass(size_t at) {
   if (mayEnd && character.is(kCharWordDelimiter)) character.flags |= kBreak;
 }
 
-/* Whether the hyphen at `at` splits a Latin word at the end of a line. */
+/* Whether the hyphen at `at` splits a word at the end of a line. One between two scripts, as in "β-carotene",
+ * is part of the word. */
 bool WordBuilder::hyphenJoins(size_t at) {
   if (options_.noHyphenJoin || at == 0 || isTagged(chain_.runOf(chars_[at]))) return false;
   size_t before = at - 1;
@@ -181,8 +207,8 @@ bool WordBuilder::hyphenJoins(size_t at) {
   if (nextSolid(at) == chars_.size()) return true;
 
   const PDTextRunChar& next = chars_[nextSolid(at)];
-  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
-         (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
+  return !isTagged(chain_.runOf(next)) && isCasedLetter(next) && mayShareWord(previous.code, next.code) &&
+         flagsUpToNextSolid(at) & kLineEnds && (!isCapital(next) || isCapital(previous));
 }
 
 /* Lets the hyphen at `at` end no word. At the end of a line it joins the two halves of a word, and spaces

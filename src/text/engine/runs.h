@@ -95,9 +95,7 @@ struct PDTextRun {
   Orientation orientation = Orientation::rightward;
   bool hasBox = false; /* false for text without a position, such as a client's string */
   bool verticalWriting = false;
-  /* The glyphs are mirror images, as seen in writing direction. Never set for a simple font, since those of a
-   * Type 3 font may be mirrored back. */
-  bool mirrored = false;
+  bool mirrored = false;      /* invisible text whose glyphs are mirror images: see PDWordBuildAddRun */
   bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false; /* on a tagged page: text without a structure element, or whose order is suspect */
   bool startsBlock = false;

@@ -120,7 +120,8 @@ bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
                               item.matrix,
                               toPage,
                               state.text.fontSize != 0 ? state.text.charSpacing / state.text.fontSize : 0,
-                              firstOffset};
+                              firstOffset,
+                              state.text.renderMode == TextRenderMode::invisible};
   const PDTextRun run = PDWordTextRunFromEvent(machine, item, string);
   if (!run.hasBox) return true;
 

@@ -46,7 +46,7 @@ PDTextRun measureRun(const ShownString& string) {
   PDTextRun run = {.fontInfo = &string.font,
                    .count = static_cast<uint32_t>(string.glyphs.size()),
                    .verticalWriting = string.verticalWriting,
-                   .mirrored = string.font.isType0() && cross(right, up) < 0};
+                   .mirrored = string.invisible && cross(right, up) < 0};
   run.hasBox = dot(right, right) + dot(up, up) + dot(origin, origin) < farthest * farthest;
   if (!run.hasBox) return run;
 

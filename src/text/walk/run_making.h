@@ -40,6 +40,7 @@ struct ShownString {
   const graphics::Matrix& userToPage;
   float charSpacing; /* in units of the font size */
   uint32_t firstOffset;
+  bool invisible = false; /* as the text over the picture of a scanned page */
 };
 
 /* Returns the run for a string, without appending the characters. The run's `hasBox` is false when the
