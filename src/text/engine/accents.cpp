@@ -13,6 +13,7 @@ namespace {
 std::string_view nameOfAccent(char32_t code) {
   switch (code) {
     case '`': return "grave";
+    case ',': return "commaaccent"; /* of Romanian and Latvian */
     case 0xA8: return "dieresis";
     case 0xAF: return "macron";
     case 0xB4: return "acute";
@@ -36,7 +37,12 @@ char32_t accented(char32_t letter, char32_t accent) {
   if (letter == dotlessI) letter = 'i';
   const bool isLatin = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
   const std::string_view name = nameOfAccent(accent);
-  return isLatin && !name.empty() ? unicodeOfGlyphName(String(1, static_cast<char>(letter)).append(name)) : 0;
+  if (!isLatin || name.empty()) return 0;
+  const char32_t code = unicodeOfGlyphName(String(1, static_cast<char>(letter)).append(name));
+  /* The glyph names call a t with a cedilla so, which no language has. */
+  constexpr char32_t tWithCedilla = 0x163, tWithComma = 0x21B;
+  const bool isRomanianT = accent == ',' && (letter == 't' || letter == 'T');
+  return isRomanianT ? code + (tWithComma - tWithCedilla) : code;
 }
 
 /* Whether the accent stands over or under the middle of the letter, or an ogonek near its right end. */
@@ -51,6 +57,14 @@ bool belongsTo(const RunChain& chain, const PDTextRunChar& accent, const PDTextR
 
 }  // namespace
 
+/* Returns the accented letter that the two characters show, or 0. */
+char32_t WordBuilder::composed(const PDTextRunChar& first, const PDTextRunChar& second) const {
+  const bool accentFirst = !nameOfAccent(first.code).empty();
+  const PDTextRunChar &accent = accentFirst ? first : second, &letter = accentFirst ? second : first;
+  const char32_t code = accented(letter.code, accent.code);
+  return code != 0 && belongsTo(chain_, accent, letter) ? code : 0;
+}
+
 /* Puts accented letters in the place of their parts, from the line's start up to index `end`. Returns the
  * new end. */
 size_t WordBuilder::composeAccents(size_t end) {
@@ -62,20 +76,19 @@ size_t WordBuilder::composeAccents(size_t end) {
     if (kept < line_.start + 2 || !isWhole || second.isContinuation()) continue;
 
     const PDTextRunChar first = chars_[kept - 2];
-    const bool accentFirst = !nameOfAccent(first.code).empty();
-    const PDTextRunChar &accent = accentFirst ? first : second, &letter = accentFirst ? second : first;
-    const char32_t code = first.isContinuation() ? 0 : accented(letter.code, accent.code);
-    if (code == 0 || !belongsTo(chain_, accent, letter)) continue;
+    const char32_t code = first.isContinuation() ? 0 : composed(first, second);
+    if (code == 0) continue;
 
+    const bool accentFirst = !nameOfAccent(first.code).empty();
     PDTextRunChar& whole = chars_[--kept - 1];
-    whole = letter;
+    whole = accentFirst ? second : first;
     whole.code = code;
     whole.classes = writer_.finder.characters.classOf(code);
     /* What was drawn last has the marks of a word's or a line's end. The code of the letter alone does not
      * tell the character. */
     whole.flags = second.flags | kExpanded;
     whole.offset = std::min(first.offset, second.offset);
-    whole.byteCount += accent.byteCount;
+    whole.byteCount = first.byteCount + second.byteCount;
   }
   chars_.erase(chars_.begin() + kept, chars_.begin() + end);
   return kept;

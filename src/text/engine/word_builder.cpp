@@ -140,7 +140,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float start = positionIn(last, run, chars_[first].position);
   const float gap = start - end.end();
   if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
-      !isSecondIndex(chain_.runs, gap)) {
+      !isSecondIndex(chain_.runs, gap) && !composed(end, chars_[first])) {
     end.flags |= kLineEnds | kBreak | (run.startsBlock ? kHardLineEnd : 0u);
     return true;
   }

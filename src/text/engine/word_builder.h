@@ -39,7 +39,10 @@ class WordBuilder : public WordEngine {
   size_t reorderBlocks(size_t end);
   void settleLine(size_t end);
   void takeWords(size_t end);
-  size_t composeAccents(size_t end); /* accents.cpp */
+
+  /* ---- Accented letters in two parts (accents.cpp) ---- */
+  char32_t composed(const PDTextRunChar& first, const PDTextRunChar& second) const;
+  size_t composeAccents(size_t end);
 
   /* ---- Breaks (breaks.cpp) ---- */
   /* Whether a structure element owns the run. Such text is taken to be drawn in reading order, and a
