@@ -93,6 +93,14 @@ TEST(Running, SquaresTouchEachOtherAndDotsDoNotVanish) {
   }
 }
 
+TEST(Running, ThinLinesInStretchedSpacesDoNotVanish) {
+  for (const char* line :
+       {"16 0 0 .25 0 10 cm 0 w .3 0 m .6 0 l S", ".25 0 0 16 10 0 cm 0 w 0 .3 m 0 .6 l S"}) {
+    const Picture picture = DrawnPage(line).draw();
+    EXPECT_LT(*std::min_element(picture.pixels.begin(), picture.pixels.end()), 128) << line;
+  }
+}
+
 TEST(Running, Forms) {
   expectHalves({
       {"matrix and box",

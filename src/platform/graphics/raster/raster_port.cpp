@@ -272,10 +272,11 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point 
 
 /* Whether all parts of the path are hardly longer than the visible line is wide, like the modules of a QR
  * code and the smallest marks of a chart. On whole pixels such blocks would no longer touch each other, and
- * those smaller than a pixel could vanish. */
-bool hasOnlyBlocks(const Path& path, const LineStyle& line, double scale) {
+ * those smaller than a pixel could vanish. `unit` is the size of a unit of user space in pixels. */
+bool hasOnlyBlocks(const Path& path, const LineStyle& line, Point unit) {
   if (line.cap != LineCap::butt) return false;
-  const double longest = 1.5 * std::max(line.width, 1 / scale);
+  const auto [least, most] = std::minmax(unit.x, unit.y);
+  const double longest = 1.5 * std::max(line.width * least, 1.0) / most;
   const Point* p = path.points.data();
   Point start;
   for (Path::Step step : path.steps) {
@@ -302,12 +303,12 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area, bool adjusts
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
-  const bool whole = adjusts && !isReplay && (s.strokeAdjust || options() & wholePixels) &&
-                     !hasOnlyBlocks(path, line, scale);
   /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
   Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
   const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;
   if (isSquare) unit = {scale, scale};
+  const bool whole =
+      adjusts && !isReplay && (s.strokeAdjust || options() & wholePixels) && !hasOnlyBlocks(path, line, unit);
   if (whole && (isSquare || line.dashes.empty()) && line.width * std::max(unit.x, unit.y) < 1000) {
     const auto wholeWidth = [&](double size) { return std::max(1.0, std::floor(line.width * size + 0.5)); };
     const Point pen = {wholeWidth(unit.x), wholeWidth(unit.y)};
