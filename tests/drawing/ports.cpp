@@ -138,6 +138,17 @@ TEST(Ports, PaintADotForASubpathOfLengthZero) {
     }
 }
 
+TEST(Ports, PaintTheEndOfALineWithMillionsOfDashes) {
+  const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 100, 100));
+  port->SetLineDash(0, {0.1});
+  port->MoveTo({0, 10});
+  for (int i = 0; i < 4300; ++i) port->LineTo({i % 2 ? 0.0 : 100.0, 10});
+  port->LineTo({0, 90});
+  port->LineTo({100, 90});
+  port->Stroke();
+  EXPECT_LT(port->GetImage(0)->row(90)[50], 192);
+}
+
 TEST(Ports, JoinALineToACurveAlongItsTangent) {
   const TAVRef<RasterPort> port = paper(blank(ColorSpace::device(ColorSpace::gray), 100, 100));
   port->SetLineWidth(4);

@@ -31,11 +31,10 @@ class Outliner {
     arcStep_ = std::max(2 * std::acos(1 - sagitta), finestArc);
   }
 
-  /* Whether the limit on outline points is reached. */
+  /* Whether the limit on outline points is reached. From then on lines are solid, and arcs are left out. */
   bool full() const { return out_.points.size() > mostPoints; }
 
   void chain(const Point* points, size_t count, bool closed) {
-    if (full()) return;
     points_.clear();
     for (size_t i = 0; i < count; ++i)
       if (points_.empty() || !coincide(points_.back(), points[i])) points_.push_back(points[i]);
@@ -117,7 +116,7 @@ class Outliner {
    * turns by `angle` radians. */
   void arc(Point p, Point from, double angle) {
     const double fineness = std::fabs(angle) / arcStep_;
-    if (std::isnan(fineness)) return; /* an infinite point or width leaves no angle */
+    if (std::isnan(fineness) || full()) return; /* an infinite point or width leaves no angle */
     const int steps = static_cast<int>(std::ceil(fineness));
     for (int i = 1; i < steps; ++i) {
       const double turn = angle * i / steps, c = std::cos(turn), s = std::sin(turn);
@@ -260,7 +259,7 @@ class Dasher {
     }
     const double end = to > total - 2 * period_ ? total : to;
     double at = 0;
-    if (end / period_ > mostPeriods) { /* the dashes are too dense: draw solid */
+    if (end / period_ > mostPeriods || outliner_.full()) { /* the dashes are too dense or many: draw solid */
       const Point solid[] = {p, p + direction * end};
       outliner_.chain(solid, 2, false);
       finish();
