@@ -35,7 +35,7 @@ typedef struct PDWordFinderOptionsRec {
   BXBool noStructureOrder;           /* ignore the tags of a tagged document */
   BXBool noXYSortTable;              /* make no table sorted by place */
   BXBool spacesAsText;               /* spaces stay in the words */
-  BXBool noBuiltinLigatureExpansion; /* U+FB01 and its like stay one character */
+  BXBool noBuiltinLigatureExpansion; /* U+FB01, U+0153 (oe) and their like stay one character */
   BXBool noFirstLastCharRange;       /* do not guess ASCII for embedded fonts that name no glyphs */
   BXBool standardBaseEncoding;       /* fonts without a base encoding have StandardEncoding */
   BXBool noGapBreak;                 /* a gap between two glyphs ends no word */

@@ -136,8 +136,20 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"/U 10 Tf <041D044C044E002D> Tj <04190440043A> '", "\u041D\u044C\u044E-\n\u0419\u0440\u043A"},
                {"/U 10 Tf <0414041E002D> Tj <041C> '", "\u0414\u041E\u041C"},
                {"(12-) Tj (ab) '", "12-\nab"}});
-  EXPECT_EQ(textOfPage("/U 10 Tf <00610062 00AD 00630064 0020 0065> Tj"), "abcd e")
+  const TextPageParts fontWithoutShownSoftHyphen = {
+      .fonts =
+          "/Z<</Type/Font/Subtype/Type0/BaseFont/U/Encoding/Identity-H/ToUnicode 6 0 R/DescendantFonts[10 "
+          "0 R]>>",
+      .objects = {{10,
+                   "<</Type/Font/Subtype/CIDFontType2/BaseFont/U/DW 500/W[173[0]]/CIDSystemInfo<</Registry(X)"
+                   "/Ordering(Y)/Supplement 0>>>>"}}};
+  EXPECT_EQ(textOfPage("/Z 10 Tf <00610062 00AD 00630064 0020 0065> Tj", fontWithoutShownSoftHyphen),
+            "abcd e")
       << "a soft hyphen within a line";
+  EXPECT_EQ(textOfPage("/U 10 Tf <00AD0031002C0035 0020 0032003000AD0031 0020 006100AD> Tj <0062> '"),
+            "-|1,5 20-|1 ab")
+      << "hyphens with the code of a soft hyphen";
+  EXPECT_EQ(textOfPage("/Span<</ActualText<FEFF006100AD0062>>>BDC (ab) Tj EMC"), "ab");
   EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
   EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
   EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");

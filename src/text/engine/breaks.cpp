@@ -190,6 +190,13 @@ void WordBuilder::normalizeThai(size_t at) {
 /* Applies the rules for hyphens and punctuation to the character at `at`. */
 void WordBuilder::applyClass(size_t at) {
   PDTextRunChar& character = chars_[at];
+  /* Within a line, a soft hyphen shows nothing. One that takes up room is a hyphen or a minus sign, for which
+   * some producers, such as OpenOffice 2, state the code of a soft hyphen. */
+  const bool isShown = character.advance > 0 && !character.has(kExpanded);
+  if (character.is(kCharSoftHyphen) && isShown && !(flagsUpToNextSolid(at) & kLineEnds)) {
+    character.code = '-';
+    character.classes = BXUnicodeCharClass('-');
+  }
   if (character.is(kCharSoftHyphen) || (character.is(kCharHyphen) && hyphenJoins(at))) return join(at);
   const bool mayEnd =
       character.is(kCharHyphen) || (character.is(kCharPunctuation) && !punctuationStaysInWord(at));
