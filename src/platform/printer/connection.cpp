@@ -1,6 +1,7 @@
 #include "platform/printer/connection.h"
 
 #include <chrono>
+#include <cstring>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -22,10 +23,9 @@ bool isAddress(std::string_view name) { return name.starts_with("ipp://") || nam
 /* Returns null if there is no such queue. Its name may end in a slash and an instance, which is a set of
  * options that the user has saved for the queue. */
 cups_dest_t* findQueue(const char* name) {
-  const std::string queue = name ? name : "";
-  const size_t slash = queue.find('/');
-  if (slash == queue.npos) return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
-  return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, queue.substr(0, slash).c_str(), &queue[slash + 1]);
+  const char* slash = name ? std::strchr(name, '/') : nullptr;
+  return slash ? cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, std::string(name, slash).c_str(), slash + 1)
+               : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
 }
 
 /* Password callback that always declines; by default libcups would prompt on the application's terminal. */
@@ -65,7 +65,9 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   /* A raw queue (one without a driver) reports no formats, so PostScript is also assumed when raster is
    * not supported. */
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
-  capabilities.paper = paper(settings);
+  const bool choosesPaper = settings.paperWidth > 0 && settings.paperLength > 0;
+  capabilities.paper =
+      choosesPaper ? paperOfSize(settings.paperWidth * 10, settings.paperLength * 10) : defaultPaper();
   if (capabilities.raster) readRasterFormat(capabilities);
   capabilities.sides = sides();
   if (capabilities.raster && capabilities.twoSided() && isDirect_)
@@ -114,42 +116,27 @@ std::string Connection::model() const {
   return model.empty() ? destination_->name : model;
 }
 
-/* Finds the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
+/* Returns the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
-bool Connection::findDefaultMedia(cups_size_s& size) const {
-  const auto find = [&](const char* name) {
+Paper Connection::defaultPaper() const {
+  for (const char* name : {userDefault("PageSize"), userDefault("media"), printerDefault("media")}) {
     /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
-    for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy}) {
-      const pwg_media_t* media = name ? named(name) : nullptr;
-      if (!media) continue;
-      const int width = media->width, length = media->length;
-      /* A queue without a driver lists no papers. */
-      if (!findMedia(width, length, size)) size = {.media = "", .width = width, .length = length};
-      return true;
-    }
-    return false;
-  };
-  if (find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media")))
-    return true;
+    for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
+      if (const pwg_media_t* media = name ? named(name) : nullptr)
+        return paperOfSize(media->width, media->length);
+  }
   /* A class of printers has no paper of its own, so that of its first member counts. */
   const std::string member = isDirect_ ? "" : attribute("member-names");
-  return !member.empty() && Connection(member.c_str()).findDefaultMedia(size);
+  return member.empty() ? Paper() : Connection(member.c_str()).defaultPaper();
 }
 
-/* Finds the printer's paper of this size, give or take 2 mm. */
-bool Connection::findMedia(int width, int length, cups_size_s& size) const {
-  return cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
-                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
-}
-
-Paper Connection::paper(const PrinterSettings& settings) const {
-  const int width = settings.paperWidth * 10, length = settings.paperLength * 10;
-  const bool chosen = width > 0 && length > 0;
-  cups_size_t size;
-  const bool known = chosen ? findMedia(width, length, size) : findDefaultMedia(size);
+/* Returns the printer's paper of this size, give or take 2 mm. If it lists none, the paper has no margins. */
+Paper Connection::paperOfSize(int width, int length) const {
   const auto points = [](int units) { return units / cupsUnitsPerPoint; };
-  if (!known || size.width <= 0 || size.length <= 0)
-    return chosen ? Paper::borderless(points(width), points(length)) : Paper();
+  cups_size_t size;
+  if (!cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
+                                     CUPS_MEDIA_FLAGS_DEFAULT, &size))
+    return Paper::borderless(points(width), points(length));
   Paper paper = Paper::borderless(points(size.width), points(size.length));
   const graphics::Rect withinMargins = {points(size.left), points(size.top), points(size.width - size.right),
                                         points(size.length - size.bottom)};
