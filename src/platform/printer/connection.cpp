@@ -191,9 +191,11 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
     const int width = cupsUnits(ticket.paper->width), length = cupsUnits(ticket.paper->height);
     const pwg_media_t* media = cups().pwgMediaForSize(width, length);
     /* Copied, since libcups keeps the name of a custom size in a buffer that the next call overwrites. */
-    const std::string name = media ? media->pwg : "";
-    const bool isTaken = media && takes("media", name.c_str());
-    /* Printers refuse such a name, which only queues understand. */
+    std::string name = media ? media->pwg : "";
+    /* A paper that the printer does not list may still fit as a custom size. */
+    if (!takes("media", name.c_str())) name.replace(0, name.find('_'), "custom");
+    const bool isTaken = takes("media", name.c_str());
+    /* Printers refuse the name of a custom size, which only queues understand. */
     if (isTaken && isDirect_ && name.starts_with("custom_"))
       add("media-col", "{media-size={x-dimension=" + std::to_string(width) +
                            " y-dimension=" + std::to_string(length) + "}}");
