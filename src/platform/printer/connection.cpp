@@ -1,6 +1,7 @@
 #include "platform/printer/connection.h"
 
 #include <chrono>
+#include <cstdio>
 #include <cstring>
 #include <span>
 #include <string_view>
@@ -124,6 +125,10 @@ Paper Connection::defaultPaper() const {
     for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
       if (const pwg_media_t* media = name ? named(name) : nullptr)
         return paperOfSize(media->width, media->length);
+    /* PPD files name most labels by their size in points, as in w288h432. */
+    int width, length;
+    if (name && std::sscanf(name, "w%4dh%4d", &width, &length) == 2)
+      return paperOfSize(cupsUnits(width), cupsUnits(length));
   }
   /* A class of printers has no paper of its own, so that of its first member counts. */
   const std::string member = isDirect_ ? "" : attribute("member-names");
