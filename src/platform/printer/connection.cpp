@@ -1,7 +1,8 @@
 #include "platform/printer/connection.h"
 
+#include <unistd.h>
+
 #include <chrono>
-#include <cstdio>
 #include <cstring>
 #include <span>
 #include <string_view>
@@ -125,14 +126,23 @@ Paper Connection::defaultPaper() const {
     for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
       if (const pwg_media_t* media = name ? named(name) : nullptr)
         return paperOfSize(media->width, media->length);
-    /* PPD files name most labels by their size in points, as in w288h432. */
-    int width, length;
-    if (name && std::sscanf(name, "w%4dh%4d", &width, &length) == 2)
-      return paperOfSize(cupsUnits(width), cupsUnits(length));
+    if (const std::optional<Paper> paper = paperOfDriver(name)) return *paper;
   }
   /* A class of printers has no paper of its own, so that of its first member counts. */
   const std::string member = isDirect_ ? "" : attribute("member-names");
   return member.empty() ? Paper() : Connection(member.c_str()).defaultPaper();
+}
+
+/* Finds a paper by the name that only the queue's PPD file knows, such as Photo4x6 or w288h432. */
+std::optional<Paper> Connection::paperOfDriver(const char* name) const {
+  const char* file = name ? cups().cupsGetPPD2(http_.get(), destination_->name) : nullptr;
+  if (!file) return {};
+  ppd_file_t* ppd = cups().ppdOpenFile(file);
+  const auto release = onExit([&] { cups().ppdClose(ppd); });
+  unlink(file); /* a temporary copy */
+  const ppd_size_t* size = cups().ppdPageSize(ppd, name);
+  if (!size) return {};
+  return paperOfSize(cupsUnits(size->width), cupsUnits(size->length));
 }
 
 /* Returns the printer's paper of this size, give or take 2 mm. If it lists none, the paper has no margins. */

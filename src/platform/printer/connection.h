@@ -46,6 +46,7 @@ class Connection {
   std::string attribute(const char* name) const;
   std::string model() const;
   Paper defaultPaper() const;
+  std::optional<Paper> paperOfDriver(const char* name) const;
   Paper paperOfSize(int width, int length) const; /* in hundredths of a millimeter */
   void readRasterFormat(Capabilities& capabilities) const;
 
