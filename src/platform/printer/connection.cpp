@@ -122,24 +122,25 @@ std::string Connection::model() const {
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
 Paper Connection::defaultPaper() const {
   for (const char* name : {userDefault("PageSize"), userDefault("media"), printerDefault("media")}) {
+    if (!name) continue;
     /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
     for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
-      if (const pwg_media_t* media = name ? named(name) : nullptr)
-        return paperOfSize(media->width, media->length);
+      if (const pwg_media_t* media = named(name)) return paperOfSize(media->width, media->length);
     if (const std::optional<Paper> paper = paperOfDriver(name)) return *paper;
   }
-  /* A class of printers has no paper of its own, so that of its first member counts. */
-  const std::string member = isDirect_ ? "" : attribute("member-names");
-  return member.empty() ? Paper() : Connection(member.c_str()).defaultPaper();
+  /* A class of printers reports no default, and a queue may report an "unknown" one. */
+  return paperOfDriver(nullptr).value_or(Paper());
 }
 
-/* Finds a paper by the name that only the queue's PPD file knows, such as Photo4x6 or w288h432. */
+/* Finds a paper in the PPD file of the queue, or of the first printer of a class. Only there have names such
+ * as Photo4x6 and w288h432 a size. Null stands for the default paper. */
 std::optional<Paper> Connection::paperOfDriver(const char* name) const {
-  const char* file = name ? cups().cupsGetPPD2(http_.get(), destination_->name) : nullptr;
+  const char* file = isDirect_ ? nullptr : cups().cupsGetPPD2(http_.get(), destination_->name);
   if (!file) return {};
   ppd_file_t* ppd = cups().ppdOpenFile(file);
   const auto release = onExit([&] { cups().ppdClose(ppd); });
   unlink(file); /* a temporary copy */
+  cups().ppdMarkDefaults(ppd);
   const ppd_size_t* size = cups().ppdPageSize(ppd, name);
   if (!size) return {};
   return paperOfSize(cupsUnits(size->width), cupsUnits(size->length));
