@@ -99,11 +99,12 @@ std::string Connection::sides() const {
   return sides ? sides : "one-sided";
 }
 
-/* Asks for an attribute that libcups does not keep. Returns an empty text if the printer has none. */
+/* Asks a printer reached by address for an attribute that libcups does not keep. Returns an empty text if it
+ * has none. */
 std::string Connection::attribute(const char* name) const {
   ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
-                      userDefault(isDirect_ ? "device-uri" : "printer-uri-supported"));
+                      userDefault("device-uri"));
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, name);
   ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
   const auto release = onExit([&] { cups().ippDelete(response); });
