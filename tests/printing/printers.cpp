@@ -124,15 +124,22 @@ TEST(Printers, GetBackSidesTurnedAsTheyWant) {
   expectSheets(sheets, doc, {0, 1, 2});
 }
 
-TEST(Printers, TakePaperOfSizesWithoutAName) {
-  const TestPrinter printer = TestPrinter::withDuplexer();
+TEST(Printers, TakePaperOfSizesThatTheyDoNotList) {
+  const struct {
+    int32_t width, length; /* in tenths of a millimeter */
+    int widthInPoints;
+  } cases[] = {{2000, 2500, 566}, {1480, 2100, 419}};
   TestDoc doc(pagesWith({marks}, resources));
-  const TOVKPrinterSettings paper = {sizeof paper, false, false, 2000, 2500};
-  TOVKPrintParamsRec request = requestFor(printer.address());
-  request.devMode = &paper;
-  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
-  EXPECT_EQ(printer.ticketEntry("IPP_MEDIA_COL"), "{media-size={x-dimension=20000 y-dimension=25000}}");
-  EXPECT_EQ(rasterPages(printer.jobs().at(0)).at(0).width, 566);
+  for (const auto& [width, length, widthInPoints] : cases) {
+    const TestPrinter printer = TestPrinter::withDuplexer();
+    const TOVKPrinterSettings paper = {sizeof paper, false, false, width, length};
+    TOVKPrintParamsRec request = requestFor(printer.address());
+    request.devMode = &paper;
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    EXPECT_EQ(printer.ticketEntry("IPP_MEDIA_COL"), "{media-size={x-dimension=" + std::to_string(width * 10) +
+                                                        " y-dimension=" + std::to_string(length * 10) + "}}");
+    EXPECT_EQ(rasterPages(printer.jobs().at(0)).at(0).width, widthInPoints);
+  }
 }
 
 TEST(Printers, AnOutputFileIsReplacedOnlyByACompleteJob) {

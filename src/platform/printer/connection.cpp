@@ -1,6 +1,9 @@
 #include "platform/printer/connection.h"
 
+#include <unistd.h>
+
 #include <chrono>
+#include <cstring>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -22,10 +25,9 @@ bool isAddress(std::string_view name) { return name.starts_with("ipp://") || nam
 /* Returns null if there is no such queue. Its name may end in a slash and an instance, which is a set of
  * options that the user has saved for the queue. */
 cups_dest_t* findQueue(const char* name) {
-  const std::string queue = name ? name : "";
-  const size_t slash = queue.find('/');
-  if (slash == queue.npos) return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
-  return cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, queue.substr(0, slash).c_str(), &queue[slash + 1]);
+  const char* slash = name ? std::strchr(name, '/') : nullptr;
+  return slash ? cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, std::string(name, slash).c_str(), slash + 1)
+               : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
 }
 
 /* Password callback that always declines; by default libcups would prompt on the application's terminal. */
@@ -65,7 +67,9 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   /* A raw queue (one without a driver) reports no formats, so PostScript is also assumed when raster is
    * not supported. */
   capabilities.postScript = takes(postScriptType) || !capabilities.raster;
-  capabilities.paper = paper(settings);
+  const bool choosesPaper = settings.paperWidth > 0 && settings.paperLength > 0;
+  capabilities.paper =
+      choosesPaper ? paperOfSize(settings.paperWidth * 10, settings.paperLength * 10) : defaultPaper();
   if (capabilities.raster) readRasterFormat(capabilities);
   capabilities.sides = sides();
   if (capabilities.raster && capabilities.twoSided() && isDirect_)
@@ -95,11 +99,12 @@ std::string Connection::sides() const {
   return sides ? sides : "one-sided";
 }
 
-/* Asks for an attribute that libcups does not keep. Returns an empty text if the printer has none. */
+/* Asks a printer reached by address for an attribute that libcups does not keep. Returns an empty text if it
+ * has none. */
 std::string Connection::attribute(const char* name) const {
   ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr,
-                      userDefault(isDirect_ ? "device-uri" : "printer-uri-supported"));
+                      userDefault("device-uri"));
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, name);
   ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
   const auto release = onExit([&] { cups().ippDelete(response); });
@@ -114,42 +119,41 @@ std::string Connection::model() const {
   return model.empty() ? destination_->name : model;
 }
 
-/* Finds the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
+/* Returns the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
-bool Connection::findDefaultMedia(cups_size_s& size) const {
-  const auto find = [&](const char* name) {
+Paper Connection::defaultPaper() const {
+  for (const char* name : {userDefault("PageSize"), userDefault("media"), printerDefault("media")}) {
+    if (!name) continue;
     /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
-    for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy}) {
-      const pwg_media_t* media = name ? named(name) : nullptr;
-      if (!media) continue;
-      const int width = media->width, length = media->length;
-      /* A queue without a driver lists no papers. */
-      if (!findMedia(width, length, size)) size = {.media = "", .width = width, .length = length};
-      return true;
-    }
-    return false;
-  };
-  if (find(userDefault("PageSize")) || find(userDefault("media")) || find(printerDefault("media")))
-    return true;
-  /* A class of printers has no paper of its own, so that of its first member counts. */
-  const std::string member = isDirect_ ? "" : attribute("member-names");
-  return !member.empty() && Connection(member.c_str()).findDefaultMedia(size);
+    for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
+      if (const pwg_media_t* media = named(name)) return paperOfSize(media->width, media->length);
+    if (const std::optional<Paper> paper = paperOfDriver(name)) return *paper;
+  }
+  /* A class of printers reports no default, and a queue may report an "unknown" one. */
+  return paperOfDriver(nullptr).value_or(Paper());
 }
 
-/* Finds the printer's paper of this size, give or take 2 mm. */
-bool Connection::findMedia(int width, int length, cups_size_s& size) const {
-  return cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
-                                       CUPS_MEDIA_FLAGS_DEFAULT, &size) != 0;
+/* Finds a paper in the PPD file of the queue, or of the first printer of a class. Only there have names such
+ * as Photo4x6 and w288h432 a size. Null stands for the default paper. */
+std::optional<Paper> Connection::paperOfDriver(const char* name) const {
+  const char* file = isDirect_ ? nullptr : cups().cupsGetPPD2(http_.get(), destination_->name);
+  if (!file) return {};
+  ppd_file_t* ppd = cups().ppdOpenFile(file);
+  const auto release = onExit([&] { cups().ppdClose(ppd); });
+  unlink(file); /* a temporary copy */
+  cups().ppdMarkDefaults(ppd);
+  const ppd_size_t* size = cups().ppdPageSize(ppd, name);
+  if (!size) return {};
+  return paperOfSize(cupsUnits(size->width), cupsUnits(size->length));
 }
 
-Paper Connection::paper(const PrinterSettings& settings) const {
-  const int width = settings.paperWidth * 10, length = settings.paperLength * 10;
-  const bool chosen = width > 0 && length > 0;
-  cups_size_t size;
-  const bool known = chosen ? findMedia(width, length, size) : findDefaultMedia(size);
+/* Returns the printer's paper of this size, give or take 2 mm. If it lists none, the paper has no margins. */
+Paper Connection::paperOfSize(int width, int length) const {
   const auto points = [](int units) { return units / cupsUnitsPerPoint; };
-  if (!known || size.width <= 0 || size.length <= 0)
-    return chosen ? Paper::borderless(points(width), points(length)) : Paper();
+  cups_size_t size;
+  if (!cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
+                                     CUPS_MEDIA_FLAGS_DEFAULT, &size))
+    return Paper::borderless(points(width), points(length));
   Paper paper = Paper::borderless(points(size.width), points(size.length));
   const graphics::Rect withinMargins = {points(size.left), points(size.top), points(size.width - size.right),
                                         points(size.length - size.bottom)};
@@ -204,9 +208,11 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
     const int width = cupsUnits(ticket.paper->width), length = cupsUnits(ticket.paper->height);
     const pwg_media_t* media = cups().pwgMediaForSize(width, length);
     /* Copied, since libcups keeps the name of a custom size in a buffer that the next call overwrites. */
-    const std::string name = media ? media->pwg : "";
-    const bool isTaken = media && takes("media", name.c_str());
-    /* Printers refuse such a name, which only queues understand. */
+    std::string name = media ? media->pwg : "";
+    /* A paper that the printer does not list may still fit as a custom size. */
+    if (!takes("media", name.c_str())) name.replace(0, name.find('_'), "custom");
+    const bool isTaken = takes("media", name.c_str());
+    /* Printers refuse the name of a custom size, which only queues understand. */
     if (isTaken && isDirect_ && name.starts_with("custom_"))
       add("media-col", "{media-size={x-dimension=" + std::to_string(width) +
                            " y-dimension=" + std::to_string(length) + "}}");

@@ -9,7 +9,6 @@
 
 struct _http_s;
 struct cups_dest_s;
-struct cups_size_s;
 struct _cups_dinfo_s;
 
 namespace tovk::printer {
@@ -46,9 +45,9 @@ class Connection {
   std::string sides() const;
   std::string attribute(const char* name) const;
   std::string model() const;
-  bool findDefaultMedia(cups_size_s& size) const;
-  bool findMedia(int width, int length, cups_size_s& size) const;
-  Paper paper(const PrinterSettings& settings) const;
+  Paper defaultPaper() const;
+  std::optional<Paper> paperOfDriver(const char* name) const;
+  Paper paperOfSize(int width, int length) const; /* in hundredths of a millimeter */
   void readRasterFormat(Capabilities& capabilities) const;
 
   const bool isDirect_; /* a printer reached by address, not a queue */

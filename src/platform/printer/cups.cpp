@@ -9,6 +9,8 @@
 namespace tovk::printer {
 namespace {
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 Cups load() {
   /* Never unloaded: libcups leaves handlers installed. */
   static std::optional<Module>& library = *new std::optional<Module>;
@@ -21,6 +23,7 @@ Cups load() {
 #undef TOVK_CUPS_BIND
   return functions;
 }
+#pragma GCC diagnostic pop
 
 }  // namespace
 

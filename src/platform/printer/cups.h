@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cups/cups.h>
+#include <cups/ppd.h>
 #include <cups/raster.h>
 
 #include <cmath>
@@ -19,14 +20,19 @@ namespace tovk::printer {
   F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
   F(ippGetResolution) F(cupsDoRequest) F(ippAddString) F(ippDelete) F(ippFindAttribute) F(ippGetString) \
-  F(ippNewRequest) F(pwgMediaForLegacy) F(pwgMediaForPPD) F(pwgMediaForPWG) F(pwgMediaForSize)
+  F(ippNewRequest) F(pwgMediaForLegacy) F(pwgMediaForPPD) F(pwgMediaForPWG) F(pwgMediaForSize) \
+  F(cupsGetPPD2) F(ppdClose) F(ppdMarkDefaults) F(ppdOpenFile) F(ppdPageSize)
 /* clang-format on */
 
+/* libcups discourages its functions for PPD files, but offers no others. */
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 struct Cups {
 #define TOVK_CUPS_MEMBER(name) decltype(&::name) name;
   TOVK_CUPS_FUNCTIONS(TOVK_CUPS_MEMBER)
 #undef TOVK_CUPS_MEMBER
 };
+#pragma GCC diagnostic pop
 
 /* Loads libcups on the first call. Raises err::noPrintingSystem when it is not available. */
 const Cups& cups();
