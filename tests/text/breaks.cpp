@@ -129,6 +129,9 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(state-) Tj (of-the-art is) '", "stateof-|the-|art\nis"},
                {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
+               {"(Saint-) Tj (\\311tienne) '", "Saint-\nÉtienne"},
+               {"(\\311TUDI\\311-) Tj (E) '", "ÉTUDIÉE"},
+               {"(Stra-) Tj (\\337e) '", "Straße"},
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
                {"/U 10 Tf <0438043F002D> Tj /F 10 Tf (web) ' (web-) ' /U 10 Tf <04300434> '",
                 "\u0438\u043F-\nweb\nweb-\n\u0430\u0434"},

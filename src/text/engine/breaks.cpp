@@ -33,12 +33,13 @@ bool mayShareWord(char32_t casedLetter, char32_t other) {
   return scriptOf(casedLetter) == scriptOf(other) || isShared(casedLetter) || isShared(other);
 }
 
-/* Only A to Z have kCharUpperCase. Accented Latin capitals do not count here. */
+/* kCharUpperCase does not tell: only A to Z have it. */
 bool isCapital(const PDTextRunChar& casedLetter) {
-  if (scriptOf(casedLetter.code) == CasedScript::latin) return casedLetter.is(kCharUpperCase);
   const auto unit = static_cast<char16_t>(casedLetter.code);
   const char16_t* parts = BXUnicodeDecompose(unit);
   const char16_t base = parts ? *parts : swapUnit(unit);
+  if (scriptOf(casedLetter.code) == CasedScript::latin)
+    return BXUnicodeCharClass(swapUnit(base)) & kCharUpperCase;
   return BXUnicodeToUpperBE(base) == base;
 }
 
