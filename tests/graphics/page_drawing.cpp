@@ -6,6 +6,7 @@
 #include "objects/syntax/peek.h"
 #include "optional_content/contexts/visibility.h"
 #include "support/atoms.h"
+#include "tovk/pd/annotation_handlers.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/color.h"
 #include "tovk/pd/preferences.h"
@@ -515,6 +516,21 @@ TEST(PageDrawing, AFormByItself) {
   draw(11);
   EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{200, 0}));
   EXPECT_NE(attempt([&] { draw(12); }), 0u);
+}
+
+TEST(PageDrawing, AHandlerThatFailsCostsItsAnnotation) {
+  DrawnPage page(fillLeft, "", {formOf(fillRight)},
+                 "/Annots[<</Subtype/TEST_Fails/F 4/Rect[0 0 20 20]/AP<</N 11 0 R>>>>]");
+  static const BXErrorCode ownCode = BXRegisterErrorString(4, "The plug-in has no license.");
+  static PDAnnotHandler handler = {.size = sizeof handler};
+  handler.GetType = [](PDAnnotHandler*) { return atomFromText("TEST_Fails"); };
+  handler.GetAppearance = [](PDAnnotHandler*, PDAnnot, const BXFixedRect*, uint32_t) -> KelObj {
+    BXRaise(ownCode);
+  };
+  PDRegisterAnnotHandler(&handler);
+  const Picture picture = page.draw();
+  EXPECT_EQ(picture.at(5, 10), 0);
+  EXPECT_EQ(picture.at(15, 10), 255);
 }
 
 TEST(PageDrawing, BoxesOfMarks) {

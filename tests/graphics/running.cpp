@@ -93,6 +93,17 @@ TEST(Running, SquaresTouchEachOtherAndDotsDoNotVanish) {
   }
 }
 
+/* As in a bar code of several rows. */
+TEST(Running, BlocksInStretchedSpacesTouchEachOther) {
+  std::string modules = "1.4 0 0 2.8 0 0 cm ";
+  for (int n = 0; n < 120; ++n) {
+    const std::string x = std::to_string(n % 15) + ".5 ";
+    modules += x + std::to_string(n / 15) + " m " + x + std::to_string(n / 15 + 1) + " l S ";
+  }
+  const Picture code = DrawnPage(modules).draw();
+  EXPECT_LT(*std::max_element(code.pixels.begin(), code.pixels.end()), 128);
+}
+
 TEST(Running, ThinLinesInStretchedSpacesDoNotVanish) {
   for (const char* line :
        {"16 0 0 .25 0 10 cm 0 w .3 0 m .6 0 l S", ".25 0 0 16 10 0 cm 0 w 0 .3 m 0 .6 l S"}) {

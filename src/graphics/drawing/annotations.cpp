@@ -23,7 +23,8 @@ int32_t AnnotGetDrawLayer(PDPage page, PageAnnotSet& all, PDAnnot annot) {
   unlessDamaged([&] {
     if (isDict(PDAnnotInfoLookup(all, PDAnnotPopupOwner(annot)))) layer = notDrawn;
     PDAnnotHandler* handler = PDGetAnnotHandlerByName(subtypeOf(annot));
-    PDAnnotInfo* info = TOVK_HAS_PROC(handler, GetInfo) ? handler->GetInfo(handler, annot, page) : nullptr;
+    if (!TOVK_HAS_PROC(handler, GetInfo)) return;
+    PDAnnotInfo* info = askAnnotHandler([&] { return handler->GetInfo(handler, annot, page); });
     if (!info) return;
     if (TOVK_HAS_FIELD(info, layer)) layer = info->layer;
     if (TOVK_HAS_PROC(handler, DeleteInfo)) handler->DeleteInfo(handler, info);
@@ -55,7 +56,8 @@ bool hasOnlyBareLinks(PDPage page) {
 bool AnnotHandlerWantsDraw(PDAnnot annot) {
   if (subtypeOf(annot) == BXAtomNull) return false;
   PDAnnotHandler* handler = PDGetAnnotHandlerByName(subtypeOf(annot));
-  return !TOVK_HAS_PROC(handler, CanDraw) || handler->CanDraw(handler, annot);
+  return !TOVK_HAS_PROC(handler, CanDraw) ||
+         askAnnotHandler([&] { return handler->CanDraw(handler, annot); });
 }
 
 KelObj AnnotGetDrawAppearance(PDAnnot annot, bool printing, AppearanceMode mode) {

@@ -91,7 +91,7 @@ bool PDAnnotHandlerGetAppearance(PDAnnot annot, uint32_t mode, const BXFixedRect
   *form = kelNullObj;
   PDAnnotHandler* handler = PDGetAnnotHandlerByName(PDAnnotGetSubtype(annot));
   if (!TOVK_HAS_PROC(handler, GetAppearance)) return PDAnnotGetNormalAppearance(annot, form);
-  *form = handler->GetAppearance(handler, annot, rect, mode);
+  *form = askAnnotHandler([&] { return handler->GetAppearance(handler, annot, rect, mode); });
   return isStream(*form);
 }
 

@@ -7,9 +7,21 @@
  * size is not known. */
 #pragma once
 
+#include "interactive/error_codes.h"
+#include "support/error_texts.h"
 #include "tovk/pd/annotations.h"
 
 namespace tovk {
+
+/* Calls a procedure of an annotation handler for drawing. Codes that clients register are raised as
+ * badAnnotation, which is damage: a handler that fails costs its annotation, not the whole page. */
+template <class F>
+auto askAnnotHandler(F&& procedure) {
+  decltype(procedure()) answer = {};
+  const BXErrorCode code = attempt([&] { answer = procedure(); });
+  if (code) BXRaise((code >> 16 & 0xFF) == registeredSubsystem ? err::badAnnotation : code);
+  return answer;
+}
 
 /* Sets `form` to the stream under AP for `kind` (N, R or D) and the annotation's appearance state. When
  * there is none or it cannot be read, sets `form` to the null object and returns false. */

@@ -272,11 +272,12 @@ std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, Point 
 
 /* Whether all parts of the path are hardly longer than the visible line is wide, like the modules of a QR
  * code and the smallest marks of a chart. On whole pixels such blocks would no longer touch each other, and
- * those smaller than a pixel could vanish. `unit` is the size of a unit of user space in pixels. */
+ * those smaller than a pixel could vanish. `unit` is the size of a unit of user space in pixels. A pen that
+ * is thinner than a pixel in one direction counts as one pixel wide. */
 bool hasOnlyBlocks(const Path& path, const LineStyle& line, Point unit) {
   if (line.cap != LineCap::butt) return false;
   const auto [least, most] = std::minmax(unit.x, unit.y);
-  const double longest = 1.5 * std::max(line.width * least, 1.0) / most;
+  const double longest = 1.5 * (line.width * least < 1 ? 1 / most : line.width);
   const Point* p = path.points.data();
   Point start;
   for (Path::Step step : path.steps) {
