@@ -81,7 +81,9 @@ TEST(Printers, PrintOnTheirOwnPaper) {
   const struct {
     TestPrinter (*start)();
     int width, height;
-  } cases[] = {{TestPrinter::withA4, 595, 842}, {TestPrinter::withLabels, 288, 360}};
+  } cases[] = {{TestPrinter::withA4, 595, 842},
+               {TestPrinter::withLabels, 288, 360},
+               {TestPrinter::withRoll, 612, 792}};
   TestDoc doc(pagesWith({marks}, resources));
   for (const auto& [start, width, height] : cases) {
     const TestPrinter printer = start();

@@ -106,6 +106,11 @@ ATTR collection media-col-database {
 }
 )";
 
+constexpr const char* rollAttributes =
+    R"(ATTR mimeMediaType document-format-supported "application/postscript"
+ATTR keyword media-default "roll_current_0x0"
+)";
+
 #define CUPS_FUNCTION(name) reinterpret_cast<decltype(&name)>(dlsym(dlopen("libcups.so.2", RTLD_NOW), #name))
 
 }  // namespace
@@ -126,6 +131,7 @@ TestPrinter::TestPrinter(const char* format, bool color, const std::string& mode
 
 TestPrinter TestPrinter::withA4() { return {Options{"-P a4.ppd"}, 0}; }
 TestPrinter TestPrinter::withLabels() { return {Options{"-a label.conf"}, 0}; }
+TestPrinter TestPrinter::withRoll() { return {Options{"-a roll.conf"}, 0}; }
 TestPrinter TestPrinter::withDuplexer() { return {Options{"-a duplex.conf"}, 0}; }
 
 TestPrinter::TestPrinter(const Options& options, int secondsForJob) {
@@ -133,6 +139,7 @@ TestPrinter::TestPrinter(const Options& options, int secondsForJob) {
   std::filesystem::create_directory(folder_ / "jobs");
   std::ofstream(folder_ / "a4.ppd") << a4PPD;
   std::ofstream(folder_ / "label.conf") << labelAttributes;
+  std::ofstream(folder_ / "roll.conf") << rollAttributes;
   std::ofstream(folder_ / "duplex.conf") << duplexAttributes;
   const std::string command = folder_ / "command";
   std::ofstream(command) << "#!/bin/sh\ncd " << folder_.path << " && env >env && mv env ticket && sleep "

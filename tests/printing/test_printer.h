@@ -35,6 +35,8 @@ class TestPrinter {
   static TestPrinter withA4();
   /* A printer that takes PostScript, and has labels of 288 by 360 points unless a job asks for others. */
   static TestPrinter withLabels();
+  /* A printer that takes PostScript, and whose default paper is a roll of unknown size. */
+  static TestPrinter withRoll();
   /* A raster printer that prints on both sides, and wants back sides upside down. */
   static TestPrinter withDuplexer();
   ~TestPrinter();

@@ -126,7 +126,8 @@ Paper Connection::defaultPaper() const {
     if (!name) continue;
     /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
     for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
-      if (const pwg_media_t* media = named(name)) return paperOfSize(media->width, media->length);
+      if (const pwg_media_t* media = named(name); media && media->width > 0 && media->length > 0)
+        return paperOfSize(media->width, media->length);
     if (const std::optional<Paper> paper = paperOfDriver(name)) return *paper;
   }
   /* A class of printers reports no default, and a queue may report an "unknown" one. */
@@ -143,7 +144,7 @@ std::optional<Paper> Connection::paperOfDriver(const char* name) const {
   unlink(file); /* a temporary copy */
   cups().ppdMarkDefaults(ppd);
   const ppd_size_t* size = cups().ppdPageSize(ppd, name);
-  if (!size) return {};
+  if (!size || size->width <= 0 || size->length <= 0) return {}; /* `Custom` has no size */
   return paperOfSize(cupsUnits(size->width), cupsUnits(size->length));
 }
 
