@@ -45,10 +45,12 @@ char32_t accented(char32_t letter, char32_t accent) {
   return isRomanianT ? code + (tWithComma - tWithCedilla) : code;
 }
 
-/* Whether the accent stands over or under the middle of the letter, or an ogonek near its right end. */
+/* Whether the accent stands over or under the middle of the letter, or an ogonek near its right end. A comma
+ * on the letter's baseline is no accent. */
 bool belongsTo(const RunChain& chain, const PDTextRunChar& accent, const PDTextRunChar& letter) {
   const PDTextRun &a = chain.runOf(accent), &b = chain.runOf(letter);
   if (!a.hasBox || !b.hasBox || !a.hasDirectionOf(b)) return false;
+  if (accent.code == ',' && a.baseline >= b.baseline) return false;
   const float distance = accent.position + accent.end() - letter.position - letter.end();
   constexpr char32_t ogonek = 0x2DB;
   const float farthest = accent.code == ogonek ? 0.45f : 1.0f / 3;
