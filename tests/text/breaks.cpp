@@ -134,6 +134,7 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
                {"/U 10 Tf <0438043F002D> Tj /F 10 Tf (web) ' (web-) ' /U 10 Tf <04300434> '",
                 "\u0438\u043F-\nweb\nweb-\n\u0430\u0434"},
+               {"(anti-) Tj /U 10 Tf <03B1> '", "anti-\n\u03B1"},
                {"/U 10 Tf <043A043E002D> Tj <006A0430> '", "\u043A\u043Ej\u0430"},
                {"/U 10 Tf <041D044C044E002D> Tj <04190440043A> '", "\u041D\u044C\u044E-\n\u0419\u0440\u043A"},
                {"/U 10 Tf <0414041E002D> Tj <041C> '", "\u0414\u041E\u041C"},
