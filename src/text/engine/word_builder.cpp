@@ -145,7 +145,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float start = positionIn(last, run, chars_[first].position);
   const float gap = start - end.end();
   if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
-      !isSecondIndex(chain_.runs, gap) && !(isNear(last, run) && composed(end, chars_[first]))) {
+      !isSecondIndex(chain_.runs, gap) && !continuesAccentedLetter(first)) {
     end.flags |= kLineEnds | kBreak | (run.startsBlock ? kHardLineEnd : 0u);
     return true;
   }
@@ -159,6 +159,16 @@ bool WordBuilder::relateToLastRun(size_t first) {
   if (end.position - start > tolerance && (!isTagged(run) || repeatsLine(first))) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
   return false;
+}
+
+/* Whether the run that starts at `first` completes an accented letter, or follows one on its line. */
+bool WordBuilder::continuesAccentedLetter(size_t first) const {
+  const auto completesLetter = [&](size_t at) {
+    const PDTextRunChar &part = chars_[at - 1], &other = chars_[at];
+    return isNear(chain_.runOf(part), chain_.runOf(other)) && composed(part, other) != 0;
+  };
+  return completesLetter(first) || (first >= line_.start + 2 && completesLetter(first - 1) &&
+                                    !onDifferentLines(chain_.runOf(chars_[first - 2]), chain_.runs.back()));
 }
 
 /* Whether the character at `first` repeats one of its line in its place, as a shadow or an outline does. */
