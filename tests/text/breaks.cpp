@@ -108,10 +108,12 @@ TEST(Breaks, AccentsJoinTheirLetters) {
                {"/P 10 Tf [(Pawe ) 600 (l)] TJ", "Pawe\u0142"},
                {"/H 10 Tf (T) Tj /H 5 Tf 2.4 -2 Td (,) Tj /H 10 Tf 3.7 2 Td (s) Tj", "Țs"}, /* Romanian */
                {"/H 10 Tf (G) Tj /H 5 Tf 3.2 -2 Td (,) Tj /H 10 Tf 4.6 2 Td (s) Tj", "Ģs"}, /* Latvian */
+               {"/H 10 Tf (os) Tj /I 5 Tf 7.4 -2 Td (,) Tj /H 10 Tf 3.2 2 Td (ie) Tj", "oșie"},
                {"/H 10 Tf (T) Tj 3.6 0 Td (,) Tj", "T,"}, /* tight kerning */
                {"/H 10 Tf (Oh,) Tj 13 -12 Td (so) Tj 0 -12 Td (`) Tj 0 -12 Td (a) Tj", "Oh,\nso\n`\na"},
                {"/H 10 Tf (`o) Tj", "`|o"}},
               {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"
+                        "/I<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding/WinAnsiEncoding>>"
                         "/P<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[1/ogonek 32"
                         "/suppress 187/zdotaccent]>>>>"});
 }

@@ -89,6 +89,11 @@ size_t WordBuilder::composeAccents(size_t end) {
     /* What was drawn last has the marks of a word's or a line's end. The code of the letter alone does not
      * tell the character. */
     whole.flags = second.flags | kExpanded;
+    /* Only the letter's font counts: a comma below often has a smaller one, which ends no word. */
+    if (!accentFirst && !second.has(kApart) && at + 1 < chars_.size()) {
+      whole.flags &= ~kWordEnds;
+      whole.flags |= flagsBetween(chain_, whole.run, chars_[at + 1].run) & kWordEnds;
+    }
     whole.offset = std::min(first.offset, second.offset);
     whole.byteCount = first.byteCount + second.byteCount;
   }
