@@ -107,8 +107,13 @@ TEST(Breaks, AccentsJoinTheirLetters) {
                {"/P 10 Tf [(ksi) -210 (\\001) 810 (a\\273ka)] TJ", "ksi\u0105\u017Cka"}, /* Polish */
                {"/P 10 Tf [(Pawe ) 600 (l)] TJ", "Pawe\u0142"},
                {"/H 10 Tf (T) Tj /H 5 Tf 2.4 -2 Td (,) Tj /H 10 Tf 3.7 2 Td (s) Tj", "Țs"}, /* Romanian */
+               {"/H 10 Tf (G) Tj /H 5 Tf 3.2 -2 Td (,) Tj /H 10 Tf 4.6 2 Td (s) Tj", "Ģs"}, /* Latvian */
+               {"/H 10 Tf (os) Tj /I 5 Tf 7.4 -2 Td (,) Tj /H 10 Tf 3.2 2 Td (ie) Tj", "oșie"},
+               {"/H 10 Tf (T) Tj 3.6 0 Td (,) Tj", "T,"}, /* tight kerning */
+               {"/H 10 Tf (Oh,) Tj 13 -12 Td (so) Tj 0 -12 Td (`) Tj 0 -12 Td (a) Tj", "Oh,\nso\n`\na"},
                {"/H 10 Tf (`o) Tj", "`|o"}},
               {.fonts = "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"
+                        "/I<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding/WinAnsiEncoding>>"
                         "/P<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[1/ogonek 32"
                         "/suppress 187/zdotaccent]>>>>"});
 }
@@ -135,6 +140,7 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
                {"/U 10 Tf <0438043F002D> Tj /F 10 Tf (web) ' (web-) ' /U 10 Tf <04300434> '",
                 "\u0438\u043F-\nweb\nweb-\n\u0430\u0434"},
+               {"(anti-) Tj /U 10 Tf <03B1> '", "anti-\n\u03B1"},
                {"/U 10 Tf <043A043E002D> Tj <006A0430> '", "\u043A\u043Ej\u0430"},
                {"/U 10 Tf <041D044C044E002D> Tj <04190440043A> '", "\u041D\u044C\u044E-\n\u0419\u0440\u043A"},
                {"/U 10 Tf <0414041E002D> Tj <041C> '", "\u0414\u041E\u041C"},

@@ -45,7 +45,7 @@ inline Objects onePage(const std::string& text, TextPageParts parts = {}) {
       {6,
        streamOf(
            "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfrange "
-           "<0020> <00FF> <0020> <0400> <08FF> <0400> <0E00> <0EFF> <0E00> <3000> <30FF> <3000> endbfrange "
+           "<0020> <00FF> <0020> <0370> <08FF> <0370> <0E00> <0EFF> <0E00> <3000> <30FF> <3000> endbfrange "
            "4 beginbfchar <0001> <D83DDE00> <0002> <002E002E002E> <0003> <FEFB> <2212> <2212> endbfchar "
            "endcmap")},
       {7, "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding>>"}};

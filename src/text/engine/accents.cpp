@@ -45,10 +45,12 @@ char32_t accented(char32_t letter, char32_t accent) {
   return isRomanianT ? code + (tWithComma - tWithCedilla) : code;
 }
 
-/* Whether the accent stands over or under the middle of the letter, or an ogonek near its right end. */
+/* Whether the accent stands over or under the middle of the letter, or an ogonek near its right end. A comma
+ * on the letter's baseline is no accent. */
 bool belongsTo(const RunChain& chain, const PDTextRunChar& accent, const PDTextRunChar& letter) {
   const PDTextRun &a = chain.runOf(accent), &b = chain.runOf(letter);
   if (!a.hasBox || !b.hasBox || !a.hasDirectionOf(b)) return false;
+  if (accent.code == ',' && a.baseline >= b.baseline) return false;
   const float distance = accent.position + accent.end() - letter.position - letter.end();
   constexpr char32_t ogonek = 0x2DB;
   const float farthest = accent.code == ogonek ? 0.45f : 1.0f / 3;
@@ -87,6 +89,11 @@ size_t WordBuilder::composeAccents(size_t end) {
     /* What was drawn last has the marks of a word's or a line's end. The code of the letter alone does not
      * tell the character. */
     whole.flags = second.flags | kExpanded;
+    /* Only the letter's font counts: a comma below often has a smaller one, which ends no word. */
+    if (!accentFirst && !second.has(kApart) && at + 1 < chars_.size()) {
+      whole.flags &= ~kWordEnds;
+      whole.flags |= flagsBetween(chain_, whole.run, chars_[at + 1].run) & kWordEnds;
+    }
     whole.offset = std::min(first.offset, second.offset);
     whole.byteCount = first.byteCount + second.byteCount;
   }

@@ -20,17 +20,21 @@ bool isCasedLetter(const PDTextRunChar& character) {
 enum class CasedScript { latin, greek, cyrillic, armenian };
 
 CasedScript scriptOf(char32_t casedLetter) {
-  if (casedLetter >= 0x1F00 && casedLetter <= 0x1FFF) return CasedScript::greek;
-  if (casedLetter < 0x370 || casedLetter > 0x587) return CasedScript::latin;
-  return casedLetter < 0x400   ? CasedScript::greek
-         : casedLetter < 0x530 ? CasedScript::cyrillic
-                               : CasedScript::armenian;
+  const auto isIn = [&](char32_t first, char32_t last) {
+    return casedLetter >= first && casedLetter <= last;
+  };
+  if (isIn(0x370, 0x3FF) || isIn(0x1F00, 0x1FFF)) return CasedScript::greek;
+  if (isIn(0x400, 0x52F)) return CasedScript::cyrillic;
+  return isIn(0x530, 0x587) ? CasedScript::armenian : CasedScript::latin;
 }
 
 /* Whether both letters may belong to one word. TeX shows the Cyrillic і and ј with the Latin letters. */
 bool mayShareWord(char32_t casedLetter, char32_t other) {
-  const auto isShared = [](char32_t letter) { return letter == 'i' || letter == 'j'; };
-  return scriptOf(casedLetter) == scriptOf(other) || isShared(casedLetter) || isShared(other);
+  const auto fits = [](char32_t letter, CasedScript script) {
+    return scriptOf(letter) == script ||
+           (script == CasedScript::cyrillic && (letter == 'i' || letter == 'j'));
+  };
+  return fits(casedLetter, scriptOf(other)) || fits(other, scriptOf(casedLetter));
 }
 
 /* kCharUpperCase does not tell: only A to Z have it. */

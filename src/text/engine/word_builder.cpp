@@ -25,6 +25,11 @@ void keepInWord(PDTextRunChar& joiner) {
   joiner.flags &= ~(kDelimiter | kSpaceBreak);
 }
 
+/* Whether the baselines are less than half an em apart. */
+bool isNear(const PDTextRun& last, const PDTextRun& run) {
+  return std::abs(run.baseline - last.baseline) < std::max(sizeOf(last), sizeOf(run)) / 2;
+}
+
 /* Whether `run` goes on where `last` ends, and the smaller of the two is for the most part beside the other:
  * as the 2 in "CO2" and what follows it. Many programs set such a 2 so small and so low that onDifferentLines
  * takes it for a line of its own. Where the fonts' boxes leave no room for descenders, less of it is beside
@@ -32,8 +37,8 @@ void keepInWord(PDTextRunChar& joiner) {
 bool isBesideIndex(const PDTextRun& last, const PDTextRun& run, float gap) {
   const float shared = std::min(last.top, run.top) - std::max(last.bottom, run.bottom);
   const auto [smaller, larger] = std::minmax({last.height(), run.height()});
-  const bool isNear = std::abs(run.baseline - last.baseline) < std::max(sizeOf(last), sizeOf(run)) / 2;
-  return last.hasDirectionOf(run) && shared >= smaller / (isNear ? 4 : 2) && std::abs(gap) < larger / 4;
+  return last.hasDirectionOf(run) && shared >= smaller / (isNear(last, run) ? 4 : 2) &&
+         std::abs(gap) < larger / 4;
 }
 
 /* Whether the last run is the exponent behind an index, or the reverse, of the run before both. */
@@ -140,7 +145,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const float start = positionIn(last, run, chars_[first].position);
   const float gap = start - end.end();
   if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
-      !isSecondIndex(chain_.runs, gap) && !composed(end, chars_[first])) {
+      !isSecondIndex(chain_.runs, gap) && !continuesAccentedLetter(first)) {
     end.flags |= kLineEnds | kBreak | (run.startsBlock ? kHardLineEnd : 0u);
     return true;
   }
@@ -154,6 +159,16 @@ bool WordBuilder::relateToLastRun(size_t first) {
   if (end.position - start > tolerance && (!isTagged(run) || repeatsLine(first))) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
   return false;
+}
+
+/* Whether the run that starts at `first` completes an accented letter, or follows one on its line. */
+bool WordBuilder::continuesAccentedLetter(size_t first) const {
+  const auto completesLetter = [&](size_t at) {
+    const PDTextRunChar &part = chars_[at - 1], &other = chars_[at];
+    return isNear(chain_.runOf(part), chain_.runOf(other)) && composed(part, other) != 0;
+  };
+  return completesLetter(first) || (first >= line_.start + 2 && completesLetter(first - 1) &&
+                                    !onDifferentLines(chain_.runOf(chars_[first - 2]), chain_.runs.back()));
 }
 
 /* Whether the character at `first` repeats one of its line in its place, as a shadow or an outline does. */

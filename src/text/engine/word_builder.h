@@ -33,6 +33,7 @@ class WordBuilder : public WordEngine {
   bool isJoiner(size_t at) const;
   bool markDelimiters(std::span<PDTextRunChar> characters) const;
   bool relateToLastRun(size_t first);
+  bool continuesAccentedLetter(size_t first) const;
   bool repeatsLine(size_t first) const;
   void shareSpaces();
   Vector<size_t> findCells(size_t end, bool goesLeft) const;
