@@ -241,7 +241,7 @@ TEST(Open, CrossReferenceStreams) {
       EXPECT_EQ(opened.integer(3), 30);
       EXPECT_TRUE(KelDocHasFullCompression(opened.doc));
       EXPECT_EQ(versionOf(file.text), "1.5");
-      EXPECT_EQ(opened.doc->fileVersion, (KelVersion{1, 4})); /* an update has to say more */
+      EXPECT_EQ(opened.doc->fileVersion, (KelVersion{1, 5})) << "another one would rule out an update";
     }
   }
 }

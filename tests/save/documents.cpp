@@ -946,6 +946,18 @@ TEST(Save, AnUpdateBeginsOnALineOfItsOwn) {
   EXPECT_FALSE(OpenDoc(path).kel()->repaired);
 }
 
+/* A whole new file would make its signatures invalid. */
+TEST(Save, AnUpdateIsAppendedEvenIfTheHeaderIsTooOldForObjectStreams) {
+  const Folder folder;
+  const std::string path = folder / "old-header.pdf";
+  save(OpenDoc(newSample()), path, kPDSaveFull, kPDSaveCompressAll);
+  std::string bytes = bytesOf(path);
+  bytes.replace(0, 8, "%PDF-1.4");
+  writeBytes(path, bytes);
+  save(OpenDoc(path), "", 0);
+  EXPECT_TRUE(bytesOf(path).starts_with(bytes));
+}
+
 TEST(Save, AChangedObjectStreamKeepsItsMembers) {
   const Folder folder;
   const std::string path = folder / "packed.pdf";

@@ -274,8 +274,9 @@ void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* 
   require(!trailer.Get("Encrypt").IsNotNull() || isDict(doc->encrypt), err::needsRepair);
   if (doc->mayRepair) checkCatalog(doc);
   settleVersion(doc, header);
-  /* Cross-reference streams need PDF 1.5, whatever the header says. */
-  if (section->IsStream()) doc->version = std::max(doc->version, KelVersion{1, 5});
+  /* Cross-reference streams need PDF 1.5, whatever the header says. This is the version of the file, not a
+   * change that would need a full save. */
+  if (section->IsStream()) doc->version = doc->fileVersion = std::max(doc->version, KelVersion{1, 5});
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
