@@ -462,6 +462,18 @@ TEST(Metadata, APathThatCannotBeMadeChangesNothing) {
   EXPECT_EQ(xmp.Serialize(XMPForm::text), before);
 }
 
+TEST(Metadata, AllAuthorsAreReadAndStoredAgain) {
+  PDDoc doc = PDDocCreate();
+  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+  xmp.SeparateArrayItems(xmp::dublinCore, "creator", "Ann; Bob");
+  char authors[32];
+  const int32_t length = PDDocGetInfo(doc, "Author", authors, sizeof authors);
+  EXPECT_STREQ(authors, "Ann; Bob");
+  PDDocSetInfo(doc, "Author", authors, length);
+  EXPECT_EQ(xmp.GetItems(xmp::dublinCore, "creator"), (Vector<String>{"Ann", "Bob"}));
+  PDDocClose(doc);
+}
+
 TEST(Metadata, ANewAuthorReplacesTheOthers) {
   PDDoc doc = PDDocCreate();
   TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);

@@ -85,6 +85,17 @@ TEST(Untouched, ADateThatIsNoneStaysAsItIs) {
   EXPECT_EQ(infoOf(OpenDoc(path)), before);
 }
 
+TEST(Untouched, XMPKeepsTheAuthorsThatANewerInformationLacks) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf";
+  writeBytes(path,
+             fileWith("/Author(Ann)/ModDate(D:20200102030405Z)",
+                      packetWith("<dc:creator><rdf:Seq><rdf:li>Ann</rdf:li><rdf:li>Bob</rdf:li></rdf:Seq>"
+                                 "</dc:creator>")));
+  save(OpenDoc(path), "", kPDSaveFull);
+  EXPECT_NE(packetOf(OpenDoc(path)).find("<rdf:li>Bob</rdf:li>"), std::string::npos);
+}
+
 TEST(Untouched, XMPKeepsWhatTheLibraryDoesNotKnow) {
   const std::string packet = packetWith(
       "<dc:creator><rdf:Seq><rdf:li>Ann</rdf:li><rdf:li>Bob</rdf:li></rdf:Seq></dc:creator>"

@@ -62,7 +62,8 @@ TOVK_API void PDDocRemoveOpenAction(PDDoc doc);
 
 /* Copies at most `size` - 1 bytes of a value and a zero, and returns the number of bytes copied, without the
  * zero. With a NULL buffer it returns the whole length. Returns 0 when there is no such entry. Where the XMP
- * metadata is newer, its value is returned: so change entries with PDDocSetInfo, not with KelDictPut. */
+ * metadata is newer, its value is returned: so change entries with PDDocSetInfo, not with KelDictPut. Several
+ * authors in the XMP metadata are separated by a semicolon and a space. */
 TOVK_API int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size);
 /* Stores `length` bytes, in the information dictionary and in the XMP metadata. Does nothing in a document
  * that was created with kPDDocCreateNoMetadata. */

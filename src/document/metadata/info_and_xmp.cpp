@@ -57,6 +57,25 @@ bool canBeInXMP(std::string_view key) {
   return !key.empty() && BXIsValidUTF8(key.data(), checkedCast<int32_t>(key.size()));
 }
 
+/* The authors of the XMP in one text, as programs write them into the Info entry Author. */
+String joinCreators(const TXMPMeta& xmp, std::string_view separator) {
+  String joined;
+  for (const String& creator : xmp.GetItems(xmp::dublinCore, "creator")) {
+    if (!joined.empty()) joined += separator;
+    joined += XMLNameEscaper(creator).Unescape();
+  }
+  return joined;
+}
+
+/* Returns the text of an XMP property, which for the author is that of all authors; nullopt if there is none.
+ */
+std::optional<String> textFromXMP(const TXMPMeta& xmp, std::string_view schema, std::string_view name) {
+  const auto value = xmp.GetProperty(schema, name);
+  if (!value) return std::nullopt;
+  const bool isAuthor = schema == xmp::pdf && name == "Author";
+  return isAuthor ? joinCreators(xmp, "; ") : XMLNameEscaper(*value).Unescape();
+}
+
 /* Returns the XMP value for an Info key, in the Info dictionary's format but as UTF-8; nullopt if there is
  * none. */
 std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view key) {
@@ -65,20 +84,13 @@ std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view 
     auto date = xmp.GetDate(xmp::pdf, key);
     return date ? std::optional(XMPDateTimeToPDFDateString(*date)) : std::nullopt;
   }
-  auto value = PDInfoKeyIsStandard(key) ? xmp.GetProperty(xmp::pdf, key)
-                                        : xmp.GetProperty(xmp::pdfx, XMLNameEscaper(key).EscapeName());
-  return value ? std::optional(XMLNameEscaper(*value).Unescape()) : std::nullopt;
+  return PDInfoKeyIsStandard(key) ? textFromXMP(xmp, xmp::pdf, key)
+                                  : textFromXMP(xmp, xmp::pdfx, XMLNameEscaper(key).EscapeName());
 }
 
 /* Whether a text lists the authors of the XMP, as other programs write them into the Info entry Author. */
 bool listsCreators(const TXMPMeta& xmp, std::string_view text) {
-  for (const char* separator : {", ", "; "}) {
-    String joined;
-    for (const String& creator : xmp.GetItems(xmp::dublinCore, "creator"))
-      joined += (joined.empty() ? "" : separator) + XMLNameEscaper(creator).Unescape();
-    if (!joined.empty() && joined == text) return true;
-  }
-  return false;
+  return !text.empty() && (joinCreators(xmp, ", ") == text || joinCreators(xmp, "; ") == text);
 }
 
 bool isSameTime(std::string_view a, std::string_view b) {
@@ -89,7 +101,7 @@ bool isSameTime(std::string_view a, std::string_view b) {
 
 /* Whether the string `raw` of an Info entry says the same as `text`, its UTF-8 form in the XMP. Then neither
  * is copied over the other, since that can lose something: the bytes of a string in another encoding, a time
- * zone, or all authors but the first. */
+ * zone, or the way in which authors are separated. */
 bool saysTheSame(const TXMPMeta& xmp, std::string_view key, std::string_view raw, std::string_view text) {
   const String present = pdfTextToUTF8(raw);
   return present == text || (PDInfoKeyIsDate(key) && isSameTime(raw, text)) ||
@@ -139,7 +151,10 @@ constexpr uintptr_t infoEntryOfWrongType = 4; /* a warning of type kBXWarningDoc
 
 void PDDocCopyInfoEntryToXMP(PDDocRec& doc, TXMPMeta& xmp, std::string_view key, KelObj value) {
   if (isString(value)) {
-    if (!infoAgrees(doc, xmp, key)) PDDocMirrorInfoToXMP(xmp, key, String(stringBytes(value)));
+    const String raw(stringBytes(value));
+    /* Some programs write only the first author here. The XMP keeps the others. */
+    const bool isFirstAuthor = key == "Author" && xmp.GetProperty(xmp::pdf, key) == pdfTextToUTF8(raw);
+    if (!isFirstAuthor && !infoAgrees(doc, xmp, key)) PDDocMirrorInfoToXMP(xmp, key, raw);
   } else if (isName(value) && key == "Trapped") {
     PDDocMirrorTrappedToXMP(xmp, KelNameValue(value));
   } else if (!isNull(value) && BXWarningHandlerWants(kBXWarningDocument)) {
@@ -204,12 +219,11 @@ void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_
     if (xmp.GetProperty(xmp::pdf, PDInfoDateTextName(key))) return; /* which is copied instead */
     if (auto date = xmp.GetDate(schema, name))
       PDDocPutInfoFromXMP(doc, xmp, key, XMPDateTimeToPDFDateString(*date));
-  } else if (auto value = xmp.GetProperty(schema, name)) {
-    const String text = XMLNameEscaper(*value).Unescape();
-    if (key == "Trapped") return PDDocPutTrappedFromXMP(doc, text);
+  } else if (const auto text = textFromXMP(xmp, schema, name)) {
+    if (key == "Trapped") return PDDocPutTrappedFromXMP(doc, *text);
     const std::string_view date = schema == xmp::pdf ? dateOfText(key) : std::string_view();
-    if (date.empty() || PDDocPutInfoFromXMP(doc, xmp, String(date), text))
-      PDDocPutInfoFromXMP(doc, xmp, key, text);
+    if (date.empty() || PDDocPutInfoFromXMP(doc, xmp, String(date), *text))
+      PDDocPutInfoFromXMP(doc, xmp, key, *text);
   }
 }
 
