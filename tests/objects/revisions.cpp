@@ -79,6 +79,14 @@ TEST(Revisions, EndsAreListedNewestFirst) {
   }
 }
 
+TEST(Revisions, AnUpdateMayFollowWithoutALineEnd) {
+  ThreeRevisions file("", "");
+  const OpenedText opened(file.text, false);
+  std::vector<size_t> ends;
+  EXPECT_TRUE(KelDocEnumEOFs64(opened.doc, collectEnds, &ends));
+  EXPECT_EQ(ends, (std::vector<size_t>{file.ends[2], file.ends[1], file.ends[0]}));
+}
+
 /* As for a signature, whose ranges say what it covers. */
 TEST(Revisions, RangesHoldWhatWasWrittenInThem) {
   ThreeRevisions file;

@@ -428,13 +428,16 @@ KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
   if (!isInteger || place.integer <= 0) return nullptr;
   /* Without a line end, the offset itself may be cut off. */
   const bool isCutOff = mark.type == KelTokenNone && size < sizeof text && text[size - 1] <= ' ';
-  if (!mark.is("%%EOF") && !isCutOff) return nullptr;
+  constexpr std::string_view endMark = "%%EOF";
+  if (!(mark.type == KelTokenWord && mark.text.starts_with(endMark)) && !isCutOff) return nullptr;
   auto& known = doc->eofRecords[start + keyword.offset];
   if (known) return known.get();
   known = std::make_unique<KelEOFRecord>();
   known->position = start + keyword.offset;
   known->startxref = static_cast<uint64_t>(place.integer);
-  known->end = start + ObjParserTell(parser);
+  /* Some programs append an update directly behind "%%EOF": its first line is then a part of that comment. */
+  const bool goesOn = mark.text.size() > endMark.size();
+  known->end = start + (goesOn ? mark.offset + endMark.size() : ObjParserTell(parser));
   return known.get();
 }
 
