@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "objects/error_codes.h"
 #include "objects/names.h"
@@ -129,6 +130,19 @@ void setReal(KelToken& token, std::string_view text) {
   token.real = text[0] == '-' ? -value : value;
 }
 
+/* Some producers write tiny numbers with an exponent, such as 3.05e-05, which the format does not allow.
+ * Returns false, and sets nothing, for any other text. */
+bool setExponential(KelToken& token, std::string_view text) {
+  if (!(classesOf(text[0]) & kelRealPart)) return false;
+  const char* end = text.data() + text.size();
+  double value = 0;
+  const auto [rest, error] = std::from_chars(text.data() + (text[0] == '+'), end, value);
+  if (rest != end || error != std::errc() || !std::isfinite(value)) return false;
+  token.type = KelTokenReal;
+  token.real = value;
+  return true;
+}
+
 /* ---- Words ---- */
 
 /* Replaces each escape in a name, such as "#41", with the byte that it stands for. */
@@ -170,6 +184,7 @@ void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
 void setRegular(KelToken& token, std::string_view text, uint8_t all, uint8_t any) {
   if (all & kelIntegerPart) return setInteger(token, text);
   if (all & kelRealPart) return setReal(token, text);
+  if (setExponential(token, text)) return;
   setWord(token, text, any & kelNameEscape);
 }
 
