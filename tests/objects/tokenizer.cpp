@@ -63,7 +63,7 @@ TEST(Tokenizer, Tokens) {
        "r100000|r-0.014999999999999999|r5|w1e|w1e5m|w-inf|w1e999|we5|"},
       {"true/Name[/A#20B/C#2 ]>>", "wtrue|w/Name|w[|w/A B|w/C#2|w]|w>>|"},
       {"<</K<</L(x)>>>>{}", "w<<|w/K|w<<|w/L|sx|w>>|w>>|w{|w}|"},
-      {"a\fb \f c", "wa|wb|wc|"},
+      {"a\fb \f c \351", "wa|wb|wc|w\351|"},
       {"(a(b)c\\)\\(\\\\) (\\101\\1234\\7z) (a\\\r\nb\\\nc\\n\\q)", "sa(b)c)(\\|sAS4\az|sabc\nq|"},
       {"(a\rb\r\nc\nd)()", "sa\nb\nc\nd|s|"},
       {"<41 4> <> <4a4B>", "hA@|h|hJK|"},

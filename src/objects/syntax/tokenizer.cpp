@@ -133,7 +133,7 @@ void setReal(KelToken& token, std::string_view text) {
 /* Some producers write tiny numbers with an exponent, such as 3.05e-05, which the format does not allow.
  * Returns false, and sets nothing, for any other text. */
 bool setExponential(KelToken& token, std::string_view text) {
-  if (!(classesOf(text[0]) & kelRealPart)) return false;
+  if (!(classesOf(static_cast<uint8_t>(text[0])) & kelRealPart)) return false;
   const char* end = text.data() + text.size();
   double value = 0;
   const auto [rest, error] = std::from_chars(text.data() + (text[0] == '+'), end, value);
