@@ -38,10 +38,10 @@ struct RunSettings {
   bool zeroWidthLines = false;
   bool usePrinterProfile = false;   /* convert colors through the printer's profile */
   bool paperThroughProfile = false; /* convert the paper white through the printer's profile too */
-  bool keepBlendingFamily = false;  /* do not convert device colors of the port's blending family */
   uint32_t fontRealizeFlags = 0;    /* which temporary fonts a printer without PostScript must not get */
   /* Nothing in the library sets the rest. */
   bool ignoreWorkingSpaces = false; /* take device colors as they are */
+  bool keepBlendingFamily = false;  /* do not convert device colors of the port's blending family */
   /* Which information is sent to the port as groups (group_reports.h). No groups are sent unless
    * reportMetadata or reportMarkedContent is set. */
   bool reportMetadata = false;

@@ -65,9 +65,6 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
   clipToRect(*list, form.bounds);
   IPMachine inner(machine, form.parser, list);
   inheritState(machine, inner);
-  /* Printed device colors have no profile. CMYK colors need theirs here, or they are darker than on the
-   * screen. */
-  if (inner.settings.printing && !inner.settings.usePrinterProfile) inner.settings.keepBlendingFamily = true;
   inner.Draw(form.bounds);
   list->EndTransparencyGroup();
   replayCost += inner.replayCost;

@@ -85,10 +85,14 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
       outputs_(to->NumColorComponents()),
       undercolorRemoval_(blackFunction(from->undercolorRemoval, options.undercolorRemoval)),
       blackGeneration_(blackFunction(from->blackGeneration, options.blackGeneration)) {
+  const bool sameFamily = from->family == to->family;
+  if (options.ignoresProfiles && from->family != ColorSpace::lab) {
+    copies_ = sameFamily;
+    return;
+  }
   ProfileRef source = from->profile ? from->profile : defaultProfile(from->family, options);
   ProfileRef target = to->profile ? to->profile : options.destination;
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
-  const bool sameFamily = from->family == to->family;
   /* Within one color family, values are copied in three cases: the options ask for it; neither `source`
    * nor the space `to` has a profile; or the family is not RGB and one side lacks a profile. Otherwise the
    * side without a profile gets a default one below. */

@@ -17,7 +17,8 @@ struct ColorOptions {
   ProfileRef destination;     /* the profile of a surface that has a device space */
   color::Intent intent = color::Intent::relativeColorimetric;
   FunctionRef undercolorRemoval, blackGeneration;
-  bool keepsNumbers = false; /* skip conversion within one color family, even if the profiles differ */
+  bool keepsNumbers = false;    /* skip conversion within one color family, even if the profiles differ */
+  bool ignoresProfiles = false; /* use the formulas for all colors but Lab */
   friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
 };
 

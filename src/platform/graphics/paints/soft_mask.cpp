@@ -10,8 +10,7 @@
 namespace tovk::graphics {
 namespace {
 
-/* Computes the luminosity of `count` pixels by the device color formulas, even if the space has a profile.
- * Through a profile, full black ink would not give 0, and so would not mask completely. */
+/* Computes the luminosity of `count` pixels by the device color formulas. */
 void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out, int count) {
   const auto weighted = [](const uint8_t* color) {
     return (77 * color[0] + 151 * color[1] + 28 * color[2] + 128) >> 8;
@@ -26,7 +25,9 @@ void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out
   }
 }
 
-/* Renders the mask as gray values, which are the opacity. */
+/* Renders the mask as gray values, which are the opacity. Colors are converted by the device formulas, even
+ * if they have a profile. Through a profile, full black ink would not give 0, and so would not mask
+ * completely, and RGB colors would become mixtures of inks that the formulas take for much darker ones. */
 class MaskShader : public Shader {
  public:
   MaskShader(const SoftMaskPaint::Parts& parts, const ShaderTarget& target)
@@ -42,7 +43,9 @@ class MaskShader : public Shader {
     if (parts.transfer) tabulate(*parts.transfer);
     const IntRect area = target.area & pixelsOf((parts.matrix * target.matrix).map(parts.box));
     if (area.empty()) return;
-    Replayer replayer(newSurface(area, inks, false), target);
+    ShaderTarget plain = target;
+    plain.options.ignoresProfiles = true;
+    Replayer replayer(newSurface(area, inks, false), plain);
     replayer.play(*parts.group, target.matrix);
     group_ = replayer.take();
   }
