@@ -281,6 +281,9 @@ void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
   PDDocRec& it = checked(doc);
   if (!isDict(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
   Vector<Range> ranges = readRanges(it);
+  /* A page that goes to the front of the first range stays in it. */
+  const bool isInFirstRange = ranges.size() < 2 || page < ranges[1].first;
+  if (isInFirstRange && moveAfter == kPDBeforeFirstPage) return;
   int32_t pages = PDDocGetNumPages(doc);
   KelObj own = {}; /* the label of a one-page range, which moves with the page */
   for (size_t i = 0; i < ranges.size(); ++i) {
