@@ -64,6 +64,12 @@ struct FindMatchingOCConfigData {
   Vector<BXAtom> intent;
 };
 
+/* The copies that a document has of other documents' groups. */
+struct CopiedGroups : DocumentPart {
+  /* The serial of the other document and the identity of the group there -> the copy. */
+  Map<std::pair<uint32_t, uint64_t>, PDOCG> copies;
+};
+
 class BringSrcOCConfigOverData {
  public:
   BringSrcOCConfigOverData(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument)
@@ -100,6 +106,8 @@ class BringSrcOCConfigOverData {
       PDOCGSetCurrentState(copy, target_.GetDocContext(),
                            PDOCGGetCurrentState(group, source_.GetDocContext()));
       newGroups_.insert(copy);
+      documentPart<CopiedGroups>(*target_.doc())
+          .copies[{source_.doc()->serial, KelObjIdentity(group->dict)}] = copy;
     }
     return !newGroups_.empty();
   }
@@ -244,6 +252,13 @@ class BringSrcOCConfigOverData {
 };
 
 }  // namespace
+
+KelObj copiedGroup(PDDoc target, PDDoc source, KelObj group) {
+  if (target == source) return group;
+  const auto& copies = documentPart<CopiedGroups>(*target).copies;
+  const auto found = copies.find({source->serial, KelObjIdentity(group)});
+  return found != copies.end() && found->second->alive() ? found->second->dict : kelNullObj;
+}
 
 void PDDocCopyOCFromDoc(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument) {
   const PermissionScope mayModify(target, kPDPermObjDocument, kPDPermOprModify);

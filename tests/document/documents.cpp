@@ -116,6 +116,7 @@ TEST(Documents, FindTheirPagesInADamagedTree) {
                {"1 0 obj\n<<", "1 0 obj\nx<", "10 20 30 ", false},
                {"5 0 obj\n<<", "5 0 obj\nx<", "10 20 30 ", true},
                {"Kids[4", "Lids[4", "10 20 30 ", true},
+               {"/Type/Pages/Kids[5", "/Tipe/Pages/Lids[5", "30 10 20 ", true},
                {nullptr, "%PDF-1.4\n", "30 10 20 ", false}};
   for (const auto& item : cases) {
     std::string damaged = text;

@@ -481,6 +481,23 @@ TEST(Merging, HiddenLayersStayHidden) {
   }
 }
 
+TEST(Merging, PagesInsertedOneByOneShareTheirLayers) {
+  const TestDoc source(
+      withPages("/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[10 0 R]/Order[10 0 R 11 0 R]>>>>",
+                {"/Resources<</Properties<</L 10 0 R>>>>", "/Resources<</Properties<</L 10 0 R/M 11 0 R>>>>"},
+                {{10, "<</Type/OCG/Name(a)>>"}, {11, "<</Type/OCG/Name(b)>>"}}));
+  const TestDoc target(withPages("", {""}));
+  insert(target, 0, source, 0, 1);
+  insert(target, 1, source, 1, 1);
+  insert(target, 2, target, 1, 2);
+  EXPECT_EQ(show(at(target.catalog(), "OCProperties/OCGs")), "[<Name=(a)> <Name=(b)>]");
+  EXPECT_EQ(show(at(target.catalog(), "OCProperties/D/Order")), "[<Name=(a)> <Name=(b)>]");
+  EXPECT_EQ(show(at(target.catalog(), "OCProperties/D/OFF")), "[<Name=(a)>]");
+  for (int page : {1, 2, 3, 4})
+    EXPECT_TRUE(KelObjEqual(onPage(target, page, "Resources/Properties/L"),
+                            KelArrayGet(at(target.catalog(), "OCProperties/OCGs"), 0)));
+}
+
 /* The client's monitor raises at each of its calls in turn. */
 TEST(Merging, AFailureAtAnyStepLeavesADocumentThatSaves) {
   Objects objects = linkedPages;

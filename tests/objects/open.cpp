@@ -746,6 +746,21 @@ TEST(Repair, DamageStaysWhereItIs) {
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(object.doc), atoms::Pages)), KelTypeDict);
 }
 
+TEST(Repair, TheObjectsOfAnAttachedFileAreNotTheDocuments) {
+  const std::string attached = finished(TestFile().add(streamOf("", "data")).add("<<>>").add("31").add("41"));
+  for (const bool isLengthLast : {true, false}) {
+    TestFile file = sample();
+    const std::string length = std::to_string(attached.size());
+    if (!isLengthLast) file.add(length, 6);
+    file.add("<</Length 6 0 R>>stream\n" + attached + "\nendstream", 5);
+    if (isLengthLast) file.add(length, 6);
+    const OpenedText opened(file.text);
+    EXPECT_EQ(opened.integer(3), 30);
+    EXPECT_EQ(opened.integer(4), -1);
+    EXPECT_EQ(KelStreamLength(KelDocGetObjByID(opened.doc, 5)), static_cast<int32_t>(attached.size()));
+  }
+}
+
 TEST(Repair, FindsTheInformationDictionaryWithoutATrailer) {
   const std::string info = "<</Title(T)/Producer(P)>>";
   for (const std::string& object : {info, streamOf("/Type/ObjStm/N 1/First 4", "5 0 " + info)}) {

@@ -48,6 +48,18 @@ TEST(Kids, NewKeysAvoidThoseInUse) {
   }
 }
 
+/* Some programs enter a link's OBJR in the ParentTree, and tag no element with it. */
+TEST(Kids, AReferenceToAnObjectIsNotItsOwner) {
+  const TaggedDoc doc("/ParentTree<</Nums[2 21 0 R]>>",
+                      {{20, "<</Subtype/Link/StructParent 2>>"}, {21, "<</Type/OBJR/Pg 3 0 R/Obj 20 0 R>>"}});
+  EXPECT_RAISE(err::badStructure, PDSOBJGetParent(doc.object(20), nullptr));
+  const PDSElement link = doc.addElement();
+  PDSElementInsertOBJAsKid(link, doc.object(3), doc.object(20), kPDSAfterLast);
+  PDSElement owner;
+  PDSOBJGetParent(doc.object(20), &owner);
+  EXPECT_TRUE(KelObjEqual(owner, link));
+}
+
 TEST(Kids, RefusedEditsChangeNothing) {
   const TaggedDoc doc("/K[10 0 R 11 0 R]/ParentTree<</Nums[0[10 0 R]2 11 0 R]>>",
                       {{10, "<</S/P/P 5 0 R/Pg 3 0 R/K 0>>"},

@@ -18,8 +18,12 @@ KelObj PDSGetParentTree(KelObj object) {
   return dictOf(dictOf(catalogOf(object), atoms::StructTreeRoot), atoms::ParentTree);
 }
 
-/* Returns the ParentTree value under the object's StructParent key: its owner, unless the file is damaged. */
-KelObj PDSGetStructParentElement(KelObj object) { return findInParentTree(object, atoms::StructParent); }
+/* Returns the element that the ParentTree has under the object's StructParent key, or the null object. Some
+ * programs enter the reference to the object (OBJR) there, which is not owned by any element. */
+KelObj PDSGetStructParentElement(KelObj object) {
+  const KelObj owner = findInParentTree(object, atoms::StructParent);
+  return isDict(owner) && KelDictKnown(owner, atoms::S) ? owner : kelNullObj;
+}
 
 int64_t keyOrNone(KelObj key) { return asInteger(key).value_or(-1); }
 

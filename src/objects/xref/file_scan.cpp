@@ -1,7 +1,11 @@
 /* A single pass finds the object labels ("12 0 obj"). Objects are parsed as they are found, which tells
  * where their streams end: text that looks like a label inside a stream is skipped. When a number is
  * defined again, the later object wins unless it cannot be read. The search always resumes after the
- * parsed text; resuming inside it would take quadratic time. */
+ * parsed text; resuming inside it would take quadratic time.
+ *
+ * Where a Length is an object of its own, a stream first seems to end at the next "endstream". In an attached
+ * PDF file that is not compressed, that is too early, and the objects behind it look like the document's. A
+ * second pass then knows where such streams end. */
 #include "objects/xref/file_scan.h"
 
 #include <algorithm>
@@ -15,12 +19,27 @@ namespace {
 
 constexpr size_t mostDeflated = 8; /* the size limit of KelFileScan::deflated */
 
+using StreamEnds = HashMap<uint64_t, uint64_t>; /* file offset of the data -> that behind its "endstream" */
+
 class Scanner {
  public:
-  explicit Scanner(KelDoc doc) : doc_(doc), input_(*doc->input), search_(input_), length_(input_.Length()) {}
+  explicit Scanner(KelDoc doc, StreamEnds knownEnds = {})
+      : doc_(doc),
+        input_(*doc->input),
+        search_(input_),
+        length_(input_.Length()),
+        knownEnds_(std::move(knownEnds)) {}
   KelFileScan run(uint64_t from);
+  /* After a run: the ends of the streams that are longer than the run took them for. */
+  StreamEnds endsMissed();
 
  private:
+  /* A stream whose Length is an object of its own. */
+  struct UnmeasuredStream {
+    uint32_t lengthNumber;
+    uint64_t data, end; /* file offsets */
+  };
+
   uint64_t KelRepairReadObject(const Keyword& label);
   void note(const Keyword& label);
   uint64_t endOfStream(const Keyword& label);
@@ -38,6 +57,9 @@ class Scanner {
   bool isHybrid_ = false; /* a trailer has XRefStm */
   ObjTree tree_;
   KelFileScan found_;
+  const StreamEnds knownEnds_;
+  Vector<UnmeasuredStream> unmeasured_;
+  HashMap<uint32_t, uint64_t> integers_; /* the non-negative integer objects, by object number */
 };
 
 KelFileScan Scanner::run(uint64_t from) {
@@ -70,6 +92,8 @@ uint64_t Scanner::KelRepairReadObject(const Keyword& label) {
     return label.end;
   }
   found_.objects[label.number] = place;
+  if (tree_.root.type == kelInteger && tree_.root.integer >= 0)
+    integers_[label.number] = tree_.value().AsUInt64();
   note(label);
   return tree_.root.type == kelStream ? endOfStream(label) : ObjParserTell(parser);
 }
@@ -108,6 +132,12 @@ void Scanner::note(const Keyword& label) {
  * data were lost, a Length leads into the objects behind it. */
 uint64_t Scanner::endOfStream(const Keyword& label) {
   ObjValue length = tree_.value().Get("Length");
+  if (length.Type() == kelReference) {
+    if (const auto known = knownEnds_.find(tree_.dataOffset); known != knownEnds_.end()) return known->second;
+    const uint64_t end = KelRepairSkipToObjectEnd(tree_.dataOffset);
+    unmeasured_.push_back({length.ObjectNumber(), tree_.dataOffset, end});
+    return end;
+  }
   const bool isNumber = length.Type() == kelInteger || length.Type() == kelInteger64;
   if (!isNumber || length.AsInt64() < 0) return KelRepairSkipToObjectEnd(tree_.dataOffset);
   const uint64_t stated = tree_.dataOffset + length.AsUInt64();
@@ -124,6 +154,19 @@ uint64_t Scanner::endOfStream(const Keyword& label) {
   const uint64_t end = KelRepairSkipToObjectEnd(tree_.dataOffset);
   const bool isLength = end == tree_.dataOffset && word != after.npos;
   return isLength && !search_.findEnd("stream", end, stated) ? stated + word : end;
+}
+
+StreamEnds Scanner::endsMissed() {
+  constexpr uint64_t longestLineEnd = 2; /* bytes */
+  StreamEnds ends;
+  for (const UnmeasuredStream& stream : unmeasured_) {
+    const auto length = integers_.find(stream.lengthNumber);
+    const uint64_t end = stream.data + (length == integers_.end() ? 0 : length->second);
+    if (end <= stream.end) continue;
+    if (const uint64_t found = search_.findEnd("endstream", end, end + longestLineEnd + 1))
+      ends.emplace(stream.data, found);
+  }
+  return ends;
 }
 
 /* Returns the file offset just past the "endstream" of the data that begins at offset `place`. If there is
@@ -209,7 +252,12 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
 
 }  // namespace
 
-KelFileScan KelScanFile(KelDoc doc, uint64_t from) { return Scanner(doc).run(from); }
+KelFileScan KelScanFile(KelDoc doc, uint64_t from) {
+  Scanner scanner(doc);
+  KelFileScan found = scanner.run(from);
+  StreamEnds ends = scanner.endsMissed();
+  return ends.empty() ? std::move(found) : Scanner(doc, std::move(ends)).run(from);
+}
 
 const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number) {
   if (!doc->labels) doc->labels = KelScanFile(doc).objects;

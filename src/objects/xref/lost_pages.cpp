@@ -81,7 +81,7 @@ void adopt(KelObj root, const Vector<Orphan>& orphans) {
 bool isPageTree(KelObj node) {
   if (!isDict(node)) return false;
   const KelObj count = KelDictGet(node, atoms::Count);
-  const bool hasLostKids = isName(KelDictGet(node, atoms::Type), atoms::Pages) && isInteger(count) &&
+  const bool hasLostKids = !isName(KelDictGet(node, atoms::Type), atoms::Page) && isInteger(count) &&
                            KelIntegerValue(count) > 0 && !isArray(KelDictGet(node, atoms::Kids));
   return !hasLostKids;
 }
