@@ -135,6 +135,7 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(Saint-) Tj (\\311tienne) '", "Saint-\nÉtienne"},
+               {"(Nord-) Tj (\\330sterdal) '", "Nord-\nØsterdal"},
                {"(\\311TUDI\\311-) Tj (E) '", "ÉTUDIÉE"},
                {"(Stra-) Tj (\\337e) '", "Straße"},
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
