@@ -212,7 +212,9 @@ void WordBuilder::applyClass(size_t at) {
 bool WordBuilder::hyphenJoins(size_t at) {
   if (options_.noHyphenJoin || at == 0 || isTagged(chain_.runOf(chars_[at]))) return false;
   size_t before = at - 1;
-  while (before > wordStart_ && chars_[before].has(kDropped)) --before;
+  /* HTML converters keep the soft hyphen in front of the hyphen that it becomes. */
+  while (before > wordStart_ && (chars_[before].has(kDropped) || chars_[before].is(kCharSoftHyphen)))
+    --before;
   const PDTextRunChar& previous = chars_[before];
   if (!isCasedLetter(previous) || previous.has(kDropped | kWhiteSpace | kLineEnds)) return false;
   if (nextSolid(at) == chars_.size()) return true;
