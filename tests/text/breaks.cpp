@@ -135,6 +135,7 @@ TEST(Breaks, PunctuationAndHyphens) {
                {"(coer-) Tj (cion) ' /U 10 Tf <002C> Tj /F 10 Tf ( or) Tj", "coercion|,\nor"},
                {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
                {"(Saint-) Tj (\\311tienne) '", "Saint-\nÉtienne"},
+               {"(Nord-) Tj (\\330sterdal) '", "Nord-\nØsterdal"},
                {"(\\311TUDI\\311-) Tj (E) '", "ÉTUDIÉE"},
                {"(Stra-) Tj (\\337e) '", "Straße"},
                {"/U 10 Tf <0434043E002D> Tj <043C00270457> '", "\u0434\u043E\u043C'\u0457"}, /* Cyrillic */
@@ -155,6 +156,8 @@ TEST(Breaks, PunctuationAndHyphens) {
   EXPECT_EQ(textOfPage("/Z 10 Tf <00610062 00AD 00630064 0020 0065> Tj", fontWithoutShownSoftHyphen),
             "abcd e")
       << "a soft hyphen within a line";
+  EXPECT_EQ(textOfPage("/Z 10 Tf <00610062 00AD 002D> Tj <00630064> '", fontWithoutShownSoftHyphen), "abcd")
+      << "a soft hyphen with the hyphen that it became";
   EXPECT_EQ(textOfPage("/U 10 Tf <00AD0031002C0035 0020 0032003000AD0031 0020 006100AD> Tj <0062> '"),
             "-|1,5 20-|1 ab")
       << "hyphens with the code of a soft hyphen";

@@ -39,12 +39,11 @@ bool mayShareWord(char32_t casedLetter, char32_t other) {
 
 /* kCharUpperCase does not tell: only A to Z have it. */
 bool isCapital(const PDTextRunChar& casedLetter) {
-  const auto unit = static_cast<char16_t>(casedLetter.code);
-  const char16_t* parts = BXUnicodeDecompose(unit);
-  const char16_t base = parts ? *parts : swapUnit(unit);
-  if (scriptOf(casedLetter.code) == CasedScript::latin)
-    return BXUnicodeCharClass(swapUnit(base)) & kCharUpperCase;
-  return BXUnicodeToUpperBE(base) == base;
+  constexpr char16_t sharpS = 0xDF; /* has no capital */
+  const char16_t unit = swapUnit(static_cast<char16_t>(casedLetter.code));
+  const char16_t* parts = BXUnicodeDecomposeBE(unit);
+  const char16_t base = parts ? *parts : unit;
+  return casedLetter.code != sharpS && BXUnicodeToUpperBE(base) == base;
 }
 
 /* Whether a cell of a table ends after the character at `at`: the next one is an em or more away. Ideographs
@@ -213,7 +212,9 @@ void WordBuilder::applyClass(size_t at) {
 bool WordBuilder::hyphenJoins(size_t at) {
   if (options_.noHyphenJoin || at == 0 || isTagged(chain_.runOf(chars_[at]))) return false;
   size_t before = at - 1;
-  while (before > wordStart_ && chars_[before].has(kDropped)) --before;
+  /* HTML converters keep the soft hyphen in front of the hyphen that it becomes. */
+  while (before > wordStart_ && (chars_[before].has(kDropped) || chars_[before].is(kCharSoftHyphen)))
+    --before;
   const PDTextRunChar& previous = chars_[before];
   if (!isCasedLetter(previous) || previous.has(kDropped | kWhiteSpace | kLineEnds)) return false;
   if (nextSolid(at) == chars_.size()) return true;
