@@ -265,6 +265,24 @@ TEST(SystemFonts, AreEmbeddedUnderTheEncodingOfTheFont) {
   EXPECT_RAISE(err::badParameter, PDEmbedSysFontForPDEFont(pdeFontOf(doc, 6).get(), 0));
 }
 
+TEST(SystemFonts, SymbolsInALatinEncodingKeepTheirWidthsWhenTheyAreEmbedded) {
+  const struct {
+    const char* name;
+    std::vector<int32_t> widths;
+  } cases[] = {{"Symbol", {631, 460, 549}}, /* alpha, bullet, multiply */
+               {"ZapfDingbats", {789, 788, 458}}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    const FontDoc doc("/Subtype/Type1/Encoding/WinAnsiEncoding/BaseFont/" + std::string(test.name));
+    const FontRef font = pdeFontOf(doc, 3);
+    PDEmbedSysFontForPDEFont(font.get(), 0);
+    std::vector<int32_t> widths;
+    for (const char* code : {"a", "\xB7", "\xD7"}) widths.push_back(PDEFontSumWidths(font.get(), code, 1));
+    EXPECT_EQ(widths, test.widths);
+    EXPECT_NE(doc.glyph("a"), 0u);
+  }
+}
+
 TEST(SystemFonts, SymbolFontsKeepTheirOwnCodes) {
   const FontContext context({gv::Font::fromBytes(makeSymbolFont(), {.fontName = "Wings"})});
   const PDSysFont wings = find("Wings");

@@ -145,6 +145,21 @@ TEST(PrintText, TakesTheStyleOfTheCallerInAFormThatIsDefinedOnce) {
   for (const int page : {0, 1, 2}) EXPECT_LT(difference(printout.pages.at(page), drawn(doc, page)), 0.01);
 }
 
+TEST(PrintText, TakesTheFontOfTheCallerInFormsThatLackIt) {
+  const std::string form = "/Subtype/Form/BBox[0 0 99 99]/Resources<<", text = show("F", "(ab) Tj");
+  const TestDoc doc(pagesWith({"BT /F 20 Tf ET /A Do /B Do /C Do"},
+                              "/Font<</F" + simpleFont("Symbol") + ">>/XObject<</A 3 0 R/B 4 0 R/C 5 0 R>>",
+                              {{3, pdfStream(form + ">>", text)},
+                               {4, pdfStream(form + ">>", "BT 50 40 Td (ab) Tj ET")},
+                               {5, pdfStream(form + "/XObject<</D 6 0 R>>>>", "1 0 0 1 0 40 cm /D Do")},
+                               {6, pdfStream("/Subtype/Form/BBox[0 0 99 99]", text)}}));
+  PrintParamsRec params = paramsFor(2);
+  params.collectResources = true;
+  const Printout printout = ghostscript(printed(doc, params));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_LT(difference(printout.pages.at(0), drawn(doc)), 0.01);
+}
+
 TEST(PrintText, LeavesStandardFontsToThePrinterByDefault) {
   const TestDoc doc(pagesOfText());
   PrintParamsRec params = paramsFor(2);

@@ -2,6 +2,9 @@
  * is valid until its callback returns. A function that is given another kind of handle than it names raises
  * kBXErrInternal.
  *
+ * BXFixed ends at 32,767. Far down a long web page, whose content counts from the top of the first sheet,
+ * only PDGraphicGetBBox gives the right place.
+ *
  * Records are filled up to `size` bytes. A size below the stated minimum raises kBXErrBadParameter. */
 #ifndef TOVK_PD_GRAPHICS_H
 #define TOVK_PD_GRAPHICS_H

@@ -3,6 +3,8 @@
 #include "content/doc_data.h"
 #include "content/fonts/pending_work.h"
 #include "content/state.h"
+#include "fonts/records/standard_fonts.h"
+#include "support/strings.h"
 
 using namespace tovk;
 
@@ -98,6 +100,22 @@ SysEncodingRef withAllNames(const PDSysFontRec& sysFont, PDSysEncodingRec& encod
       PDSysEncodingCreateFromBaseName(atoms::WinAnsiEncoding, PDSysEncodingGetGlyphNames(encoding)->data()));
 }
 
+SysEncodingRef encodingAsDrawn(PDEFontRec& font, const PDSysFontRec& sysFont) {
+  PDSysEncodingRec& encoding = sysEncodingOf(font);
+  const StandardFont* const standard = font.standardFont;
+  const GlyphNameTable* const names = PDSysEncodingGetGlyphNames(encoding);
+  if (!standard || standard->isLatin() || !names || encoding.encodingKind == PDSysEncodingKind::builtIn)
+    return withAllNames(sysFont, encoding);
+  const GlyphNameTable& ownNames = glyphNamesOf(standard->encoding);
+  GlyphNameTable differences = {};
+  for (size_t code = 0; code < differences.size(); ++code) {
+    const std::string_view name = viewOf((*names)[code]);
+    if (name != viewOf(ownNames[code]) && PDBase14WidthByName(*standard, name))
+      differences[code] = (*names)[code];
+  }
+  return SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(BXAtomNull, differences.data()));
+}
+
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical) {
   if (!sysFont.gvFont) return {};
@@ -148,7 +166,7 @@ void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont) {
     checked(sysFont);
     require(font->createFlags == fontFromDictionary && !font->source && font->subtype != atoms::Type3 &&
             !font->isComposite());
-    PDEFontSetSysEncoding(font, withAllNames(*sysFont, sysEncodingOf(*font)).get());
+    PDEFontSetSysEncoding(font, encodingAsDrawn(*font, *sysFont).get());
     attachSysFont(*font, *sysFont);
   });
 }

@@ -55,6 +55,9 @@ bool needsWinAnsi(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding)
 /* Returns an encoding with the same glyph names that needs no built-in encoding of `sysFont`. Viewers differ
  * on the codes of a TrueType font that the Encoding entry does not name. */
 SysEncodingRef withAllNames(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding);
+/* Returns an encoding in which `sysFont` shows what viewers show for a font that is not embedded. They draw
+ * Symbol and ZapfDingbats in their built-in encoding where they lack the names of a Latin one. */
+SysEncodingRef encodingAsDrawn(PDEFontRec& font, const PDSysFontRec& sysFont);
 
 /* Creates the instances for a font with these create flags and writing mode. */
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,

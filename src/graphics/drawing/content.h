@@ -107,6 +107,7 @@ struct RunOptions {
 
 struct RunResult : PDContentDrawResult {
   graphics::Rect marksBBox = noBounds; /* bounding box of the marks; set only with RunOptions::measure */
+  bool hasErrors = false;              /* the content has errors; the run went on behind them */
 };
 
 /* Runs the content. Errors raised by callbacks, and errors not caused by the file (such as out of memory),

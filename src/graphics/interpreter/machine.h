@@ -83,6 +83,7 @@ class IPMachine : public BXAlloc {
   PageT3Usage* type3Usage = nullptr;         /* filled while fonts are preloaded */
   String actualText;       /* ActualText of the current Span; set only on a recording port */
   bool lacksImage = false; /* an image is missing, since it is too large to be decoded */
+  bool hasErrors = false;  /* an error in the content has been reported */
   RunBudget* budget;       /* never null; may be shared by the machines of one page */
   /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
    * units. */

@@ -65,8 +65,8 @@ void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target);
 graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target);
 
 /* Draws the page's content or an annotation appearance in the port's current user space. Objects outside
- * `bounds` may be skipped. */
-void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
+ * `bounds` may be skipped. Returns false if the content has errors, such as names without a resource. */
+bool drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
                      const graphics::Rect& bounds);
 
 }  // namespace tovk

@@ -34,7 +34,7 @@ graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target) {
   return graphics::Matrix{1 / unit, 0, 0, 1 / unit, 0, 0}.map(area);
 }
 
-void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
+bool drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
                      const graphics::Rect& bounds) {
   const PrintParamsRec& params = page.params;
   RunOptions options = {.port = target, .flags = kPDDrawForPrinter | kPDDrawPrintColors, .bounds = bounds};
@@ -49,11 +49,15 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   options.ocContext = page.ocContext;
   options.budget = page.budget;
 
-  const BXErrorCode damage = unlessDamaged(
-      [&] { require(!PDContentDrawWithOCContext(content, options).interrupted, err::userCanceled); });
+  RunResult result;
+  const BXErrorCode damage = unlessDamaged([&] {
+    result = PDContentDrawWithOCContext(content, options);
+    require(!result.interrupted, err::userCanceled);
+  });
   if (const CTAVError& failure = target->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.GetID()));
   if (damage == err::drawingFailed && page.failure) *page.failure = damage;
   if (damage) PDDocNoteDrawError(content.doc, damage, nullptr);
+  return !damage && !result.hasErrors;
 }
 
 void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target) {

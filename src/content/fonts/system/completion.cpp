@@ -15,7 +15,7 @@ void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
     require(sysFont, err::noFontToEmbed);
     /* The temporary font gets the encoding of `font`, so that each code keeps its glyph. Its Encoding entry
      * can still differ: it names the glyphs as the program does. */
-    const SysEncodingRef encoding = withAllNames(*sysFont, sysEncodingOf(*font));
+    const SysEncodingRef encoding = encodingAsDrawn(*font, *sysFont);
     const auto embedded = FontRef::adopt(
         PDEFontCreateFromSysFontAndEncoding(sysFont, encoding.get(), font->name(), kPDEFontCreateEmbed));
     require(!embedded->isMultiByte());

@@ -55,8 +55,8 @@ void writeUniqueID(PSOutput& out, KelObj form) {
   out.print("]\n");
 }
 
-/* Writes a form dictionary. Returns false for a form that must be drawn inline: one that inherits its
- * page's resources, needs OPI comments around it, or has a singular matrix. */
+/* Writes a form dictionary. Returns false for a form that must be drawn inline: one that uses resources or
+ * the font of its caller, needs OPI comments around it, or has a singular matrix. */
 bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
   const Resource<Form> form(object);
   if (isNull(dictOf(object, atoms::Resources)) || !isNull(entryOf(object, atoms::OPI)) ||
@@ -70,12 +70,13 @@ bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
   PSWriteMatrix(job.out, form->matrix);
   job.out.print("\n/PaintProc ");
   const PageToPrint page = pageToPrint(job, nullptr, PDContentCreate(job.doc(), object));
+  bool isComplete = false; /* without its caller */
   port.writeBody({.toDevice = form->matrix, .bounds = box}, [&] {
     job.out.print("pop\n");
-    drawForPrinting(page, *page.content, job.port, box);
+    isComplete = drawForPrinting(page, *page.content, job.port, box);
   });
   job.out.print(" bind >>\n");
-  return true;
+  return isComplete;
 }
 
 }  // namespace
