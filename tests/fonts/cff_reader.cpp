@@ -96,8 +96,8 @@ TEST(Charstrings, TellTheirHints) {
   EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;s 8 60 100;");
   code.back() = 0;
   EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;none;");
-  code.back() = 0x41;
-  EXPECT_EQ(run(code), "bad"); /* a bit without a stem */
+  code.back() = 0x41; /* a bit without a stem, as some fonts have it */
+  EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;s 8 60 100;");
 
   /* Three stems side by side. */
   code = program({10, 10, 10, 10, 10, 10, vstemhm, cntrmask});

@@ -377,9 +377,10 @@ class Interpreter {
     mask_ = {};
     const ByteSpan bytes = reader.bytes((stemCount_ + 7) / 8);
     std::copy(bytes.begin(), bytes.end(), mask_.begin());
-    requireFont((bytes.back() & (0xFF >> ((stemCount_ - 1) % 8 + 1))) == 0);
+    /* Some fonts set bits beyond the stems. */
+    mask_[bytes.size() - 1] &= ~(0xFF >> ((stemCount_ - 1) % 8 + 1));
     if (widthOnly_) return;
-    if (isHints && std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte == 0; })) {
+    if (isHints && std::all_of(mask_.begin(), mask_.end(), [](uint8_t byte) { return byte == 0; })) {
       glyph_.NoStems();
       stemsReported_ = true;
     } else if (isHints) {
