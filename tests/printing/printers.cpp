@@ -123,6 +123,28 @@ TEST(Printers, StartANewSheetOnlyForAnotherSize) {
   expectWidths(contentsOfFile(file), {100, 100, 50}, 1);
 }
 
+TEST(Printers, KeepUprightPagesUprightOnLandscapePaper) {
+  TestDoc doc(pagesWith({marks}, resources, {}, "/CropBox[0 0 90 100]"));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  for (const bool ownSize : {false, true}) {
+    PrintParamsRec params = paramsFor(2);
+    params.autoRotate = true;
+    params.setPageSize = ownSize;
+    TOVKPrinterSettings settings = {sizeof settings};
+    TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+    request.params = &params;
+    request.devMode = &settings;
+    std::string jobs[2];
+    for (std::string& job : jobs) {
+      ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+      job = contentsOfFile(file);
+      settings.landscape = true;
+    }
+    EXPECT_LT(difference(ghostscript(jobs[0]).pages.at(0), ghostscript(jobs[1]).pages.at(0)), 0.0001);
+  }
+}
+
 TEST(Printers, GetBackSidesTurnedAsTheyWant) {
   const TestPrinter printer = TestPrinter::withDuplexer();
   TestDoc doc(pagesWith({marks, marks, marks}, resources));
