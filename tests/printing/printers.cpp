@@ -98,6 +98,13 @@ TEST(Printers, PrintOnTheirOwnPaper) {
 }
 
 TEST(Printers, StartANewSheetOnlyForAnotherSize) {
+  const auto expectWidths = [](const std::string& job, const std::vector<int>& widths, size_t newSheets) {
+    const Printout printout = ghostscript(
+        "userdict /setpagedevice { (new sheet) = systemdict /setpagedevice get exec } put\n" + job);
+    EXPECT_EQ(occurrences(printout.messages, "new sheet"), newSheets) << printout.messages;
+    ASSERT_EQ(printout.pages.size(), widths.size());
+    for (size_t i = 0; i < widths.size(); ++i) EXPECT_EQ(printout.pages[i].width, widths[i]);
+  };
   TestDoc doc(pagesWith({marks, marks, marks}, resources));
   const ScratchFolder folder;
   const std::string file = folder / "out";
@@ -105,12 +112,37 @@ TEST(Printers, StartANewSheetOnlyForAnotherSize) {
   TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
   request.devMode = &a6;
   ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
-  const Printout printout =
-      ghostscript("userdict /setpagedevice { (new sheet) = systemdict /setpagedevice get exec } put\n" +
-                  contentsOfFile(file));
-  EXPECT_EQ(occurrences(printout.messages, "new sheet"), 1u) << printout.messages;
-  ASSERT_EQ(printout.pages.size(), 3u);
-  for (const Picture& page : printout.pages) EXPECT_EQ(page.width, 298);
+  expectWidths(contentsOfFile(file), {298, 298, 298}, 1);
+
+  /* The sizes of the pages themselves. Ghostscript starts with the first. */
+  PDPageSetMediaBox(AcquiredPDPage(doc, 2), {0, 50 << 16, 50 << 16, 0});
+  PrintParamsRec params = paramsFor(2);
+  expectWidths(printed(doc, params), {100, 100, 50}, 1);
+  request.params = &params;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  expectWidths(contentsOfFile(file), {100, 100, 50}, 1);
+}
+
+TEST(Printers, KeepUprightPagesUprightOnLandscapePaper) {
+  TestDoc doc(pagesWith({marks}, resources, {}, "/CropBox[0 0 90 100]"));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  for (const bool ownSize : {false, true}) {
+    PrintParamsRec params = paramsFor(2);
+    params.autoRotate = true;
+    params.setPageSize = ownSize;
+    TOVKPrinterSettings settings = {sizeof settings};
+    TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+    request.params = &params;
+    request.devMode = &settings;
+    std::string jobs[2];
+    for (std::string& job : jobs) {
+      ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+      job = contentsOfFile(file);
+      settings.landscape = true;
+    }
+    EXPECT_LT(difference(ghostscript(jobs[0]).pages.at(0), ghostscript(jobs[1]).pages.at(0)), 0.0001);
+  }
 }
 
 TEST(Printers, GetBackSidesTurnedAsTheyWant) {

@@ -270,8 +270,9 @@ typedef struct PrintParamsRec {
   uint32_t irtMode;  /* only shown in the comment that lists the job's settings */
   BXBool type2Fonts; /* send CID-keyed TrueType fonts as CIDFontType 2, not converted */
   uint16_t reserved7[5];
-  /* Counts when `shrinkToFit` is set, and `emitDSC` and `setPageSize` are not. Pages are then fitted into the
-   * imageable area of `deviceMedia`. If 0, the smaller of two opposite margins is used on both sides. */
+  /* Counts for PDDocPrintPages when `shrinkToFit` is set, and `emitDSC` and `setPageSize` are not. Pages are
+   * then fitted into the imageable area of `deviceMedia`. If 0, the smaller of two opposite margins is used
+   * on both sides. */
   BXBool fitToImageable;
   uint16_t reserved8;
 } PrintParamsRec;

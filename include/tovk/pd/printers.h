@@ -4,9 +4,10 @@
  *                                 .firstPage = -1, .shrinkToFit = 1};
  *     BXErrorCode error = TOVKPrintDoc(doc, &print);
  *
- * A printer that accepts PostScript is sent PostScript; any other printer is sent PWG raster. A job is
- * sent when it is complete, so an aborted job prints nothing. Two-sided printing, the tray and other such
- * options are as the user has set up the queue (see lpoptions), or else as the printer has them by default. A
+ * A printer that accepts PostScript is sent PostScript; any other printer is sent PWG raster. One that
+ * accepts neither needs a print queue, and refuses jobs sent to its address (kBXErrWriteError). A job is sent
+ * when it is complete, so an aborted job prints nothing. Two-sided printing, the tray and other such options
+ * are as the user has set up the queue (see lpoptions), or else as the printer has them by default. A
  * `deviceName` such as "office/draft" takes the options of that instance of the queue.
  *
  * libcups is loaded when the first job needs it, and from then on ignores SIGPIPE in the whole process.
@@ -18,8 +19,8 @@
 
 /* A field that is 0 has its default: portrait orientation, and the printer's own colors and paper. */
 typedef struct TOVKPrinterSettings {
-  uint32_t size; /* sizeof(TOVKPrinterSettings) */
-  BXBool landscape;
+  uint32_t size;      /* sizeof(TOVKPrinterSettings) */
+  BXBool landscape;   /* without effect if pages are turned to fit the paper (autoRotate) */
   BXBool monochrome;  /* raster pages are gray */
   int32_t paperWidth; /* width and length in portrait orientation, in tenths of a millimeter */
   int32_t paperLength;

@@ -122,8 +122,10 @@ std::string Connection::model() const {
 /* Returns the paper of a job that chooses none: the user's own default for this queue, or else the printer's.
  * cupsGetDestMediaDefault does not ask the printer, and takes Letter instead. */
 Paper Connection::defaultPaper() const {
-  for (const char* name : {userDefault("PageSize"), userDefault("media"), printerDefault("media")}) {
-    if (!name) continue;
+  for (const char* option : {userDefault("PageSize"), userDefault("media"), printerDefault("media")}) {
+    if (!option) continue;
+    const std::string paper(option, std::strcspn(option, ",")); /* a tray may follow, as in "A5,Upper" */
+    const char* name = paper.c_str();
     /* Users also write the names of PPD files, such as A5, and older ones, such as iso-a5. */
     for (const auto named : {cups().pwgMediaForPPD, cups().pwgMediaForPWG, cups().pwgMediaForLegacy})
       if (const pwg_media_t* media = named(name); media && media->width > 0 && media->length > 0)

@@ -70,8 +70,8 @@ void Printer::startDoc(const char* title, Pages pages, bool keepsOrder) {
 
 void Printer::setPaper(double width, double height) {
   choosesPaper_ = true;
-  capabilities_.paper = Paper::borderless(width, height);
-  sheet_ = settings_.landscape ? Paper::borderless(height, width) : capabilities_.paper;
+  settings_.landscape = false; /* the size tells how the sheet lies */
+  sheet_ = capabilities_.paper = Paper::borderless(width, height);
 }
 
 void Printer::writeHeader(std::string_view bytes) { spooled().Write(bytes.data(), bytes.size()); }

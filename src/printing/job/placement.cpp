@@ -233,11 +233,19 @@ void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client) {
     sheet = uprightSheet(ownMediaBox(page), page);
     params.mediaWidth = graphics::pixelBelow(sheet.width());
     params.mediaHeight = graphics::pixelBelow(sheet.height());
-    out.print("mark {<</DeferredMediaSelection false >> setpagedevice }stopped cleartomark\n");
+    out.print(
+        "mark {currentpagedevice /DeferredMediaSelection get\n"
+        "{<</DeferredMediaSelection false >> setpagedevice } if }stopped cleartomark\n");
   }
-  /* `cleartomark` removes the dictionary that a failed `setpagedevice` leaves on the stack. */
-  out.printText("mark {<</PageSize [%F %F] /Policies <</PageSize 1>> >> setpagedevice }stopped cleartomark\n",
-                sheet.width(), sheet.height());
+  /* Requests the size only if the printer has another one, or if a print queue has scaled the page to paper
+   * of its own choice: setpagedevice starts a new sheet, and so would leave all back sides empty.
+   * `cleartomark` removes the dictionary if it is not used, or if the request fails. */
+  out.printText("mark {<</PageSize [%F %F] /Policies <</PageSize 1>> >>\n", sheet.width(), sheet.height());
+  out.print(
+      "dup /PageSize get aload pop currentpagedevice /PageSize get aload pop\n"
+      "3 -1 roll sub abs 3 1 roll sub abs add 1 gt\n"
+      "9 9 transform 9 9 matrix defaultmatrix transform 3 -1 roll ne 3 1 roll ne or or\n"
+      "{setpagedevice } if }stopped cleartomark\n");
 }
 
 Point tileOffsetOf(const DeviceMediaRec& media) {

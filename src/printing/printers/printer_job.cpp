@@ -14,14 +14,17 @@ bool allows(PDDoc doc, int32_t operation) {
   return PDDocPermRequest(doc, kPDPermObjDocument, operation, nullptr) == kPDPermGranted;
 }
 
+/* If pages are turned to fit the paper, it need not be in landscape. Upright pages would be upside down
+ * there. */
 std::unique_ptr<printer::Printer> openPrinter(const char* name, const char* outputFile,
-                                              const TOVKPrinterSettings* given) {
+                                              const TOVKPrinterSettings* given, bool turnsPages) {
   /* The longest paper is 10 m, in units of 0.1 mm. The scale is a percentage. */
   constexpr int32_t longestPaper = 100000, largestScale = 10000;
   const auto all = given ? takeSizedRecord(given) : TOVKPrinterSettings{};
   require(all.paperWidth <= longestPaper && all.paperLength <= longestPaper && all.scale <= largestScale);
-  const printer::PrinterSettings settings = {all.landscape != 0, all.monochrome != 0, all.paperWidth,
-                                             all.paperLength, all.scale > 0 ? all.scale : 100};
+  const printer::PrinterSettings settings = {all.landscape && !turnsPages, all.monochrome != 0,
+                                             all.paperWidth, all.paperLength,
+                                             all.scale > 0 ? all.scale : 100};
   return printer::Printer::open(name, outputFile, &settings);
 }
 
@@ -47,10 +50,11 @@ bool WinPrintOpenDC(PDDoc doc, const TOVKPrintParamsRec& request, WinPrintRec& j
   job.request = request;
   job.lowResolutionOnly = !allows(doc, kPDPermOprPrintHigh);
   if (job.lowResolutionOnly) PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprPrintLow);
-  const PrintParamsRec* params = request.params;
-  job.ocContext =
-      printingOCContext(doc, params && TOVK_HAS_FIELD(params, ocContext) ? params->ocContext : nullptr);
-  job.printer = openPrinter(request.deviceName, request.outputFile, request.devMode);
+  PrintParamsRec params = PRINT_PARAMS_DEFAULTS;
+  if (request.params) params = takeSizedRecord(request.params, params);
+  job.ocContext = printingOCContext(doc, params.ocContext);
+  const bool turnsPages = !params.tileMode && (params.autoRotate || params.rotateAndCenter);
+  job.printer = openPrinter(request.deviceName, request.outputFile, request.devMode, turnsPages);
   job.imageMode = job.lowResolutionOnly ||
                   (request.outputMode == kTOVKPrintAsImage && job.printer->capabilities().postScript);
 
@@ -108,7 +112,7 @@ int32_t PDDocPrintPagesToDC(PDDoc doc, const TOVKPrinterContext* context, const 
     job.imageMode = job.lowResolutionOnly = !allows(doc, kPDPermOprPrintHigh);
     require(!job.lowResolutionOnly || allows(doc, kPDPermOprPrintLow), printingForbidden);
     const TOVKPrinterContext device = takeSizedRecord(context);
-    job.printer = openPrinter(device.deviceName, device.outputFile, device.settings);
+    job.printer = openPrinter(device.deviceName, device.outputFile, device.settings, true);
     PDDocPrintRangeToDC(job);
     return printed;
   });
