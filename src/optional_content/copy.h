@@ -16,7 +16,7 @@ void PDDocCopyOCFromDoc(PDDoc target, PDDoc source, OCMapProc map, void* clientD
 
 /* Returns the group of `target` that `group`, a group of `source`, already is there: itself in its own
  * document, else the copy that an earlier PDDocCopyOCFromDoc registered. Returns the null object if there is
- * none. */
+ * none, or if the layers of `source` have changed since: a page copied now must look as it does there. */
 KelObj copiedGroup(PDDoc target, PDDoc source, KelObj group);
 
 }  // namespace tovk

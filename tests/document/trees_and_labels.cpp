@@ -581,7 +581,8 @@ TEST(PageLabels, MoveWithAPage) {
     const char* expected;
   };
   const Case cases[] = {{0, 0, "i ii A 1 2 "}, {2, 4, "i ii 1 2 A "},  {2, -1, "A i ii 1 2 "},
-                        {2, 0, "i A ii 1 2 "}, {1, -1, "i ii A 1 2 "}, {2, 3, "i ii 1 A 2 "}};
+                        {2, 0, "i A ii 1 2 "}, {1, -1, "i ii A 1 2 "}, {2, 3, "i ii 1 A 2 "},
+                        {0, 1, "i ii A 1 2 "}, {3, 4, "i ii A 1 2 "}};
   for (const Case& test : cases) {
     PDDoc doc = newDocWithPages(5);
     PDDocSetPageLabel(doc, 0, PDPageLabelNew(doc, atoms::r, nullptr, 0, 1));

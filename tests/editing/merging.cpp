@@ -498,6 +498,22 @@ TEST(Merging, PagesInsertedOneByOneShareTheirLayers) {
                             KelArrayGet(at(target.catalog(), "OCProperties/OCGs"), 0)));
 }
 
+/* As when one template makes a page for each customer. */
+TEST(Merging, PagesKeepTheLayersThatWereSwitchedForThem) {
+  const TestDoc source(withPages("/OCProperties<</OCGs[10 0 R]/D<<>>>>",
+                                 {"/Resources<</Properties<</L 10 0 R>>>>"},
+                                 {{10, "<</Type/OCG/Name(a)>>"}}));
+  const TestDoc target(withPages("", {""}));
+  insert(target, 0, source, 0, 1);
+  const PDOCG layer = PDOCGGetFromKelObj(onPage(source, 0, "Resources/Properties/L"));
+  PDOCGSetInitialState(layer, PDDocGetOCConfig(source), false);
+  insert(target, 1, source, 0, 1);
+  const KelObj off = at(target.catalog(), "OCProperties/D/OFF");
+  ASSERT_EQ(lengthOf(off), 1);
+  EXPECT_FALSE(KelObjEqual(KelArrayGet(off, 0), onPage(target, 1, "Resources/Properties/L")));
+  EXPECT_TRUE(KelObjEqual(KelArrayGet(off, 0), onPage(target, 2, "Resources/Properties/L")));
+}
+
 /* The client's monitor raises at each of its calls in turn. */
 TEST(Merging, AFailureAtAnyStepLeavesADocumentThatSaves) {
   Objects objects = linkedPages;

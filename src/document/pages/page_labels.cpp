@@ -281,9 +281,11 @@ void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
   PDDocRec& it = checked(doc);
   if (!isDict(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
   Vector<Range> ranges = readRanges(it);
-  /* A page that goes to the front of the first range stays in it. */
-  const bool isInFirstRange = ranges.size() < 2 || page < ranges[1].first;
-  if (isInFirstRange && moveAfter == kPDBeforeFirstPage) return;
+  const auto nextRange = [&](int32_t index) {
+    return std::ranges::upper_bound(ranges, index, {}, &Range::first);
+  };
+  /* A page that stays in its range leaves the numbers where they are, even if the range began with it. */
+  if (nextRange(page) == nextRange(std::max(moveAfter, 0))) return notifyLabels(it, 0);
   int32_t pages = PDDocGetNumPages(doc);
   KelObj own = {}; /* the label of a one-page range, which moves with the page */
   for (size_t i = 0; i < ranges.size(); ++i) {
