@@ -30,9 +30,9 @@ typedef struct PDEImageAttrs {
   BXAtom intent;     /* the rendering intent (Intent), or BXAtomNull when there is none */
 } PDEImageAttrs;
 
-/* Returns an element that paints an image XObject. An image mask is painted in `color` of `space`; for other
- * images both may be NULL. To give a mask another color, create a new element: the fill color of its graphics
- * state has no effect. */
+/* Returns an element that paints an image XObject. An image mask is painted in `color` of `space`. For other
+ * images pass NULL: their samples would be read as if they were in `space`, not in the stream's own space. To
+ * give a mask another color, create a new element: the fill color of its graphics state has no effect. */
 TOVK_API PDEImage PDEImageCreateFromKelObj(const KelObj* stream, const BXFixedMatrix* matrix,
                                            PDEColorSpace space, const PDEColorValue* color);
 /* Creates an image from `dataStream` (which is left open) or from `data`. With kPDEImageEncodedData the
