@@ -170,6 +170,9 @@ TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
   const SysFontRef ownCIDs =
       unlisted(gv::Font::fromBytes(makeFont(true), {.writingScript = gv::scriptJapanese}));
   const PDSysFont trueType = find("DejaVuSans"), type1 = find("Helvetica"), cjk = find("DroidSansFallback");
+  const std::span<const uint8_t> latin = trueType->gvFont->program();
+  const SysFontRef japaneseWithCyrillic =
+      unlisted(gv::Font::fromBytes({latin.begin(), latin.end()}, {.writingScript = gv::scriptJapanese}));
   const struct {
     PDSysFont font;
     SysEncodingRef encoding;
@@ -185,6 +188,7 @@ TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
                {cjk, cmap("UniJIS-UTF8-H"), -1, -1}, /* not one of the PDF standard */
                {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
                {mincho.get(), cmap("GBK-EUC-H"), -1, -1},
+               {japaneseWithCyrillic.get(), codePage(1251), 0x63, 1},
                {cid.get(), base(nullptr), -1, -1},
                {cid.get(), codePage(1252), -1, -1},
                {trueType, codePage(437), -1, -1},

@@ -41,7 +41,9 @@ enum {
   kPDSaveRemoveDuplicates = 0x2, /* keep one of several equal objects */
   /* compress page contents with Flate; small streams that several pages share are copied for each */
   kPDSaveConsolidateBackgrounds = 0x4,
-  kPDSaveHybrid = 0x8,           /* readers that do not know object streams can open the document too */
+  /* write a cross-reference table besides the stream that kPDSaveCompressAll needs. A reader that does not
+   * know object streams still cannot open the document; use kPDSaveCompressStructure for it */
+  kPDSaveHybrid = 0x8,
   kPDSaveDecodeASCII85 = 0x10,   /* store streams without their ASCII85 filter */
   kPDSaveCompressStreams = 0x20, /* compress streams that have no filter */
   kPDSaveReencodeLZW = 0x40      /* compress LZW streams with Flate instead */

@@ -57,13 +57,11 @@ std::optional<uint32_t> flagsForIdentity(const PDSysFontRec& font, uint32_t flag
 }
 
 bool servesMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
-  const bool hasStandardCollection = PDSysFontHasStandardCJKCollection(font);
-  if (font.fontKind != PDSysFontKind::trueType)
-    return !hasStandardCollection || hasCollection(font, encoding.collection);
-  /* A TrueType font that covers several scripts has no single collection, so it is judged by the code page
-   * or the script of the encoding. */
-  const bool byCodePage = encoding.encodingKind == PDSysEncodingKind::codePage && !hasStandardCollection;
-  return byCodePage ? PDSysFontHasCodePage(font, encoding.codePage) : hasScriptOf(font, encoding);
+  /* Text of a code page is written as glyph IDs, so the font's collection does not matter. That the font has
+   * the code page was checked before. */
+  if (encoding.encodingKind == PDSysEncodingKind::codePage) return true;
+  if (font.fontKind == PDSysFontKind::trueType) return hasScriptOf(font, encoding);
+  return !PDSysFontHasStandardCJKCollection(font) || hasCollection(font, encoding.collection);
 }
 
 /* Returns the create flags for a multi-byte encoding other than Identity, or nullopt if the font cannot be
