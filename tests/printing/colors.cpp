@@ -343,6 +343,18 @@ TEST(PrintForms, AreDefinedOnceUnlessTheyTakeTheirCallersColor) {
   for (const int page : {0, 1}) EXPECT_EQ(difference(printout.pages.at(page), drawn(doc, page)), 0);
 }
 
+TEST(PrintForms, AreDrawnWhereTheyAreUsedIfTheyAreTooLongForAProcedure) {
+  std::string zigzag = "0 0 m ";
+  for (int i = 0; i < 110000; ++i) zigzag += i % 2 ? "0 0 l " : "40 40 l ";
+  const TestDoc doc(pagesWith({"/F Do 1 0 0 1 30 0 cm /F Do"}, "/XObject<</F 3 0 R>>",
+                              {{3, pdfStream("/Subtype/Form/BBox[0 0 50 50]/Resources<<>>", zigzag + "S")}}));
+  PrintParamsRec params = paramsFor(2);
+  params.collectResources = true;
+  const Printout printout = ghostscript(printed(doc, params));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_LT(difference(printout.pages.at(0), drawn(doc)), 0.01);
+}
+
 TEST(PrintDeviceFunctions, ReachThePrinter) {
   const std::string screen = "<</HalftoneType 1/Frequency 33/Angle 45/SpotFunction/Line>>";
   const std::string report =

@@ -62,6 +62,7 @@ void PSOutput::printArgument(char directive, const Argument& argument, bool bina
 }
 
 void PSOutput::printList(std::string_view format, std::span<const Argument> arguments, bool binary) {
+  tokens_ += arguments.size() + 1;
   size_t used = 0;
   for (size_t i = 0; i < format.size(); ++i) {
     const char byte = format[i];

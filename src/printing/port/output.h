@@ -108,6 +108,9 @@ class PSOutput : NotCopied {
     BXStmRec* const target_;
   };
 
+  /* About how many PostScript tokens `print` has written so far. */
+  size_t tokens() const { return tokens_; }
+
   /* Whether output is being buffered by a Held. Such code may run later, so it cannot read `currentfile`. */
   bool inBody() const { return held_ != nullptr; }
 
@@ -141,6 +144,7 @@ class PSOutput : NotCopied {
   BXStmRec* sink_;   /* `target_`, or the buffer of `held_` */
   Held* held_ = nullptr;
   size_t heldBytes_ = 0;
+  size_t tokens_ = 0;
 };
 
 inline const char* PSBoolean(bool value) { return value ? "true" : "false"; }

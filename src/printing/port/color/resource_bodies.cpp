@@ -56,8 +56,9 @@ void writeUniqueID(PSOutput& out, KelObj form) {
 }
 
 /* Writes a form dictionary. Returns false for a form that must be drawn inline: one that uses resources or
- * the font of its caller, needs OPI comments around it, or has a singular matrix. */
+ * the font of its caller, needs OPI comments around it, has a singular matrix, or is too long. */
 bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
+  constexpr size_t longestProcedure = 60000; /* in tokens; PostScript allows 65535 */
   const Resource<Form> form(object);
   if (isNull(dictOf(object, atoms::Resources)) || !isNull(entryOf(object, atoms::OPI)) ||
       !form->matrix.inverse())
@@ -70,13 +71,14 @@ bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
   PSWriteMatrix(job.out, form->matrix);
   job.out.print("\n/PaintProc ");
   const PageToPrint page = pageToPrint(job, nullptr, PDContentCreate(job.doc(), object));
+  const size_t tokensBefore = job.out.tokens();
   bool isComplete = false; /* without its caller */
   port.writeBody({.toDevice = form->matrix, .bounds = box}, [&] {
     job.out.print("pop\n");
     isComplete = drawForPrinting(page, *page.content, job.port, box);
   });
   job.out.print(" bind >>\n");
-  return isComplete;
+  return isComplete && job.out.tokens() - tokensBefore <= longestProcedure;
 }
 
 }  // namespace
