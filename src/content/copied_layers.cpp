@@ -1,20 +1,11 @@
 #include "content/copied_layers.h"
 
-#include "content/doc_data.h"
 #include "content/kel_utilities.h"
 #include "objects/document.h"
 #include "optional_content/copy.h"
 #include "optional_content/registry.h"
 
 namespace tovk {
-
-KelObj findCopiedLayer(KelDoc target, KelObj source) {
-  if (!source.indirect || PDEIsScratchKelDoc(target)) return kelNullObj;
-  const KelDoc from = PDEKelObjGetDoc(source);
-  const auto targetDoc = static_cast<PDDoc>(KelDocGetPDDoc(target));
-  const auto sourceDoc = from ? static_cast<PDDoc>(KelDocGetPDDoc(from)) : nullptr;
-  return targetDoc && sourceDoc ? copiedGroup(targetDoc, sourceDoc, source) : kelNullObj;
-}
 
 void registerLayers(PDDoc source, const PDEWriterCopyMap& copies) {
   const auto target = static_cast<PDDoc>(KelDocGetPDDoc(copies.target()));

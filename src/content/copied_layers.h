@@ -8,10 +8,6 @@
 
 namespace tovk {
 
-/* Returns the group of `target` that is known as the copy of `source`, an object of another document; the
- * null object if there is none. The scratch document gets a new copy each time, whose original the caller
- * notes. */
-KelObj findCopiedLayer(KelDoc target, KelObj source);
 /* Registers the groups of `source` of which `copies` knows a copy in its target document. Does nothing for
  * those that are registered already. */
 void registerLayers(PDDoc source, const PDEWriterCopyMap& copies);

@@ -1,6 +1,5 @@
 #include "content/kel_copy.h"
 
-#include "content/copied_layers.h"
 #include "content/doc_data.h"
 #include "content/resource.h"
 #include "content/state.h"
@@ -85,7 +84,6 @@ KelObj PDEWriterCopyMap::PDEWriterCopyMapLookup(KelObj source) const {
   const auto found = copies_.byIdentity.find(KelObjIdentity(source));
   if (found != copies_.byIdentity.end()) return found->second;
   if (const KelObj group = PDEDocDataOriginalGroup(target_, source); !isNull(group)) return group;
-  if (const KelObj group = findCopiedLayer(target_, source); !isNull(group)) return group;
   for (const PDEObject object : PDEObjCacheLookupAll(source)) {
     const KelObj copy = PDEObjCacheGetKelObj(target_, object);
     if (!copy.indirect) continue;

@@ -64,21 +64,6 @@ struct FindMatchingOCConfigData {
   Vector<BXAtom> intent;
 };
 
-/* The copies that a document has of other documents' groups. */
-struct CopiedGroups : DocumentPart {
-  struct Copy {
-    PDOCG group;
-    uint32_t changeCount; /* that of the other document's layers when the group was copied */
-  };
-  /* The serial of the other document and the identity of the group there -> the copy. */
-  Map<std::pair<uint32_t, uint64_t>, Copy> copies;
-};
-
-/* Increases with every change of the document's layers, also when one is switched. */
-uint32_t layerChangeCount(PDDoc doc) {
-  return PDOCContextGetChangeCount(OCProperties::Get(doc).GetDocContext());
-}
-
 class BringSrcOCConfigOverData {
  public:
   BringSrcOCConfigOverData(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument)
@@ -115,8 +100,6 @@ class BringSrcOCConfigOverData {
       PDOCGSetCurrentState(copy, target_.GetDocContext(),
                            PDOCGGetCurrentState(group, source_.GetDocContext()));
       newGroups_.insert(copy);
-      auto& copies = documentPart<CopiedGroups>(*target_.doc()).copies;
-      copies[{source_.doc()->serial, KelObjIdentity(group->dict)}] = {copy, layerChangeCount(source_.doc())};
     }
     return !newGroups_.empty();
   }
@@ -261,14 +244,6 @@ class BringSrcOCConfigOverData {
 };
 
 }  // namespace
-
-KelObj copiedGroup(PDDoc target, PDDoc source, KelObj group) {
-  if (target == source) return group;
-  const auto& copies = documentPart<CopiedGroups>(*target).copies;
-  const auto found = copies.find({source->serial, KelObjIdentity(group)});
-  if (found == copies.end() || found->second.changeCount != layerChangeCount(source)) return kelNullObj;
-  return found->second.group->alive() ? found->second.group->dict : kelNullObj;
-}
 
 void PDDocCopyOCFromDoc(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument) {
   const PermissionScope mayModify(target, kPDPermObjDocument, kPDPermOprModify);

@@ -14,9 +14,4 @@ using OCMapProc = BXBool (*)(KelObj source, KelObj* copy, void* clientData);
  * Checks no permission, and does not change `source`. */
 void PDDocCopyOCFromDoc(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument);
 
-/* Returns the group of `target` that `group`, a group of `source`, already is there: itself in its own
- * document, else the copy that an earlier PDDocCopyOCFromDoc registered. Returns the null object if there is
- * none, or if the layers of `source` have changed since: a page copied now must look as it does there. */
-KelObj copiedGroup(PDDoc target, PDDoc source, KelObj group);
-
 }  // namespace tovk

@@ -286,10 +286,6 @@ TEST(Attributes, HiddenLayersOfAPlacedPageStayHidden) {
   EXPECT_TRUE(PDEXGroupGetIsolated(own(PDEFormAcquireXGroup(stamp)).get()));
   /* Drawing ignores the layer of an appearance stream, too. */
   EXPECT_FALSE(KelDictKnown(elementAt<PDEFormRec>(content, 2)->kelObj(), atoms::OC));
-  /* The page placed once more shares its layers with the first. */
-  PDEContentAddPage(content.get(), kPDEAfterLast, target.kel(), AcquiredPDPage(source, 0), nullptr, nullptr,
-                    0, nullptr);
-  EXPECT_EQ(layers.groupCount(), 2u);
 }
 
 }  // namespace

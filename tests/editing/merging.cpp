@@ -481,37 +481,24 @@ TEST(Merging, HiddenLayersStayHidden) {
   }
 }
 
-TEST(Merging, PagesInsertedOneByOneShareTheirLayers) {
-  const TestDoc source(
-      withPages("/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[10 0 R]/Order[10 0 R 11 0 R]>>>>",
-                {"/Resources<</Properties<</L 10 0 R>>>>", "/Resources<</Properties<</L 10 0 R/M 11 0 R>>>>"},
-                {{10, "<</Type/OCG/Name(a)>>"}, {11, "<</Type/OCG/Name(b)>>"}}));
-  const TestDoc target(withPages("", {""}));
-  insert(target, 0, source, 0, 1);
-  insert(target, 1, source, 1, 1);
-  insert(target, 2, target, 1, 2);
-  EXPECT_EQ(show(at(target.catalog(), "OCProperties/OCGs")), "[<Name=(a)> <Name=(b)>]");
-  EXPECT_EQ(show(at(target.catalog(), "OCProperties/D/Order")), "[<Name=(a)> <Name=(b)>]");
-  EXPECT_EQ(show(at(target.catalog(), "OCProperties/D/OFF")), "[<Name=(a)>]");
-  for (int page : {1, 2, 3, 4})
-    EXPECT_TRUE(KelObjEqual(onPage(target, page, "Resources/Properties/L"),
-                            KelArrayGet(at(target.catalog(), "OCProperties/OCGs"), 0)));
-}
-
 /* As when one template makes a page for each customer. */
 TEST(Merging, PagesKeepTheLayersThatWereSwitchedForThem) {
-  const TestDoc source(withPages("/OCProperties<</OCGs[10 0 R]/D<<>>>>",
-                                 {"/Resources<</Properties<</L 10 0 R>>>>"},
-                                 {{10, "<</Type/OCG/Name(a)>>"}}));
-  const TestDoc target(withPages("", {""}));
-  insert(target, 0, source, 0, 1);
-  const PDOCG layer = PDOCGGetFromKelObj(onPage(source, 0, "Resources/Properties/L"));
-  PDOCGSetInitialState(layer, PDDocGetOCConfig(source), false);
-  insert(target, 1, source, 0, 1);
-  const KelObj off = at(target.catalog(), "OCProperties/D/OFF");
-  ASSERT_EQ(lengthOf(off), 1);
-  EXPECT_FALSE(KelObjEqual(KelArrayGet(off, 0), onPage(target, 1, "Resources/Properties/L")));
-  EXPECT_TRUE(KelObjEqual(KelArrayGet(off, 0), onPage(target, 2, "Resources/Properties/L")));
+  const auto layerOf = [](PDDoc doc, int page) { return onPage(doc, page, "Resources/Properties/L"); };
+  for (const bool onTheCopy : {false, true}) {
+    const TestDoc source(withPages("/OCProperties<</OCGs[10 0 R]/D<<>>>>",
+                                   {"/Resources<</Properties<</L 10 0 R>>>>"},
+                                   {{10, "<</Type/OCG/Name(a)>>"}}));
+    const TestDoc target(withPages("", {""}));
+    insert(target, 0, source, 0, 1);
+    const PDDoc switched = onTheCopy ? target : source;
+    const PDOCG layer = PDOCGGetFromKelObj(layerOf(switched, onTheCopy ? 1 : 0));
+    PDOCGSetInitialState(layer, PDDocGetOCConfig(switched), false);
+    insert(target, 1, source, 0, 1);
+    const KelObj off = at(target.catalog(), "OCProperties/D/OFF");
+    ASSERT_EQ(lengthOf(off), 1);
+    EXPECT_EQ(KelObjEqual(KelArrayGet(off, 0), layerOf(target, 1)), onTheCopy);
+    EXPECT_EQ(KelObjEqual(KelArrayGet(off, 0), layerOf(target, 2)), !onTheCopy);
+  }
 }
 
 /* The client's monitor raises at each of its calls in turn. */

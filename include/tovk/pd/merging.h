@@ -24,11 +24,10 @@ enum {
 
 /* Copies `numPages` pages (kPDAllPages: up to the last) of the source, starting at `startPage`, and inserts
  * them after page `insertAfter` (or kPDBeforeFirstPage, kPDLastPage) of the target. Their annotations, layers
- * and tags come with them; pages of one source share its layers, also when they are inserted one by one,
- * unless the source's layers are changed or switched in between. Links and bookmarks to pages that are not
- * copied lead nowhere. A copied font that the target has already is merged with the target's. Page labels are
- * not copied. A target without pages takes the source's title, subject, author, creator and producer in place
- * of its own.
+ * and tags come with them. Each call copies the layers anew; the pages of one call share them. Links and
+ * bookmarks to pages that are not copied lead nowhere. A copied font that the target has already is merged
+ * with the target's. Page labels are not copied. A target without pages takes the source's title, subject,
+ * author, creator and producer in place of its own.
  *
  * Form fields join the target's form. A field of the same full name gains the widgets. It keeps its value, or
  * takes the new one if it is blank; a widget of another field type is left out, which is noted on the

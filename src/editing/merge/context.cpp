@@ -57,10 +57,6 @@ int32_t PDMergeCtx::PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, 
   if (!isDict(obj)) return kelCopyObject;
   const BXAtom type = nameOf(obj, atoms::Type);
   if (type == atoms::Font || type == atoms::FontDescriptor) return kelCopyObject;
-  if (type == atoms::OCG) {
-    *replacement = copiedGroup(target, source, obj);
-    return isNull(*replacement) ? kelCopyObject : kelCopyReplace;
-  }
   /* Most references lead from a page to its annotations, so these are spared the tests below. */
   if (type == atoms::Annot && arrivingAnnots_.contains(obj)) return kelCopyObject;
   if (PDMergeIsPageNode(source, obj, type)) return kelCopyRemember;
