@@ -68,7 +68,8 @@ TEST(Text, WritesTextStringsThatReadBackEqual) {
   /* What PDFDocEncoding would lose or turn into something else goes as UTF-16. */
   for (std::u16string characters :
        {u"\u00FE\u00FFx", u"\u00FF\u00FEx", u"\u00EF\u00BB\u00BFx", u"x\u0018", u"x\u001F", u"x\u007F",
-        u"x\u0081", u"x\u009F", u"x\uFFFD", u"x\u00AD", u"\u02DA\u2022\u20AC"})
+        u"x\u0081", u"x\u009F", u"x\uFFFD", u"x\u00AD", u"\u02DA\u2022\u20AC", u"n\u00BA\u00A0\u0031",
+        u"\uFB01n", u"\uFB02y", u"\uFFE1"})
     EXPECT_EQ(units(fromPD(toPD(text(characters).get())).get()), characters);
 
   TextHolder english = text(u"Hi");

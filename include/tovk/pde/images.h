@@ -104,7 +104,7 @@ TOVK_API BXStm PDEImageGetDataStm(PDEImage image, uint32_t flags);
  * it. */
 TOVK_API void PDEImageSetDataStm(PDEImage image, uint32_t flags, const PDEFilterArray* filters, BXStm stream);
 
-/* ---- Read-only views of the stored data ---- */
+/* ---- Read-only views of the stored data, whose samples may have 16 bits ---- */
 
 /* Returns a new view, or NULL unless the image's type is FlateDecode. */
 TOVK_API PDEImageFlate PDEImageAcquireImageFlate(PDEImage image);

@@ -112,7 +112,8 @@ void readPDText(BXTextRec& text, std::string_view bytes) {
 String writePDText(BXTextRec& text) {
   const String16& units = text.getUnits();
   if (!text.language) {
-    bool lossy = false;
+    /* These would silently become others: a space, the letters of a ligature, the pound sign. */
+    bool lossy = units.find_first_of(u"\u00A0\uFB01\uFB02\uFFE1") != String16::npos;
     String bytes = toPDFDocEncoding(units, &lossy);
     bool misread = false; /* the text happens to begin like a byte order mark */
     for (std::string_view mark : {bigEndianMark, littleEndianMark, utf8Mark})
