@@ -481,5 +481,15 @@ TEST(DescribedFonts, TheProgramGoesWhereItsFormatBelongs) {
   }
 }
 
+TEST(DescribedFonts, SimpleOnesHaveOneByteCodesWhateverToUnicodeDeclares) {
+  const std::string_view cmap =
+      "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <41> <00660069> endbfchar";
+  const PDEFontAttrs attrs = described("Helvetica", atoms::Type1);
+  const IOStm toUnicode = BXMemReadStmNew(cmap.data(), cmap.size());
+  const PDEFontCreateParams params = {
+      .attrs = &attrs, .encodingName = BXAtomNull, .toUnicodeLength = -1, .toUnicodeStm = toUnicode.get()};
+  EXPECT_EQ(unicodeOf(own(PDEFontCreateWithParams(&params)), "A\x01\x41"), u"fifi");
+}
+
 }  // namespace
 }  // namespace tovk
