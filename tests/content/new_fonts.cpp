@@ -1,4 +1,5 @@
 /* New fonts: their dictionaries, widths, ToUnicode CMaps and embedded programs. */
+#include "content/fonts/new_dictionary.h"
 #include "content/new_text.h"
 #include "fonts/records/font.h"
 #include "fonts/small_font.h"
@@ -321,6 +322,25 @@ TEST(NewFonts, AFontOfADocumentIsEmbeddedInAnyFormat) {
   EXPECT_EQ(embedded->gvFont->GetNumGlyphs(), installed("DejaVuSansMono")->gvFont->GetNumGlyphs());
 }
 
+TEST(NewFonts, AFontOfADocumentTakesNoSystemFontWithOtherCIDs) {
+  const struct {
+    const char *encoding, *sysFont;
+    bool fits;
+  } cases[] = {{"90ms-RKSJ-H", "DroidSansFallback", true},
+               {"Identity-H", "DroidSansFallback", false}, /* would take the CIDs for glyph IDs */
+               {"90ms-RKSJ-H", "Times-Roman", false}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.encoding + " "s + test.sysFont);
+    const ContentPage page("");
+    const KelObj dict = page.object(ContentPage::cidFont);
+    putName(dict, atoms::Encoding, atomFromText(test.encoding));
+    putCIDSystemInfo(descendantOf(dict), standardCollection("Japan1", 2));
+    const FontRef font = own(PDEFontCreateFromKelObj(&dict));
+    const BXErrorCode error = attempt([&] { PDEFontSetSysFont(font.get(), installed(test.sysFont)); });
+    EXPECT_EQ(error, test.fits ? 0 : err::badParameter);
+  }
+}
+
 TEST(NewFonts, ViewersFindTheGlyphsOfAnEncodingWithoutBase) {
   const char* differences[256] = {};
   differences['A'] = "Omega";
@@ -479,6 +499,16 @@ TEST(DescribedFonts, TheProgramGoesWhereItsFormatBelongs) {
       EXPECT_EQ(PDEFontSumWidths(font.get(), "ab", 2), -900);
     }
   }
+}
+
+TEST(DescribedFonts, SimpleOnesHaveOneByteCodesWhateverToUnicodeDeclares) {
+  const std::string_view cmap =
+      "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <41> <00660069> endbfchar";
+  const PDEFontAttrs attrs = described("Helvetica", atoms::Type1);
+  const IOStm toUnicode = BXMemReadStmNew(cmap.data(), cmap.size());
+  const PDEFontCreateParams params = {
+      .attrs = &attrs, .encodingName = BXAtomNull, .toUnicodeLength = -1, .toUnicodeStm = toUnicode.get()};
+  EXPECT_EQ(unicodeOf(own(PDEFontCreateWithParams(&params)), "A\x01\x41"), u"fifi");
 }
 
 }  // namespace

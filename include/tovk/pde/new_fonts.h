@@ -110,7 +110,9 @@ TOVK_API PDSysFont PDEFontGetSysFont(PDEFont font);
 /* Chooses the system font whose program PDEFontEmbedNow embeds in `font`, a font that a document already has.
  * For a Type 0 font, first give PDEFontAddGlyphs the codes that the document uses. A font without descriptor
  * gets one. Raises kBXErrBadParameter for a font that was not made from a dictionary, is of Type 3, or has a
- * system font already. */
+ * system font already. Chinese, Japanese and Korean text needs a system font with the same character
+ * collection, or a TrueType font if its encoding is not Identity; any other raises kBXErrBadParameter too.
+ * Other Type 0 fonts mostly have glyph IDs for codes, which only the same font shows right. */
 TOVK_API void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont);
 /* Returns the encoding, borrowed. */
 TOVK_API PDSysEncoding PDEFontGetSysEncoding(PDEFont font);

@@ -47,6 +47,19 @@ void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
   font.source = std::move(source);
 }
 
+/* Whether the system font has glyphs for the text of a document, which keeps its CIDs. A CIDToGIDMap leads
+ * from those of a CMap to the glyphs of a TrueType font; any other font must have the same character
+ * collection. */
+bool canShowTextOf(PDEFontRec& font, const PDSysFontRec& sysFont) {
+  PDEFontAttrs attrs;
+  PDEFontGetAttrs(&font, &attrs, sizeof attrs);
+  if (!CIDSystemInfo{attrs.registry, attrs.ordering}.isStandardCJK()) return true;
+  if (sysFont.fontKind == PDSysFontKind::trueType) return !sysEncodingOf(font).isIdentity();
+  const CIDSystemInfo own = collectionOf(sysFont);
+  return sysFont.fontKind == PDSysFontKind::cid && own.registry == attrs.registry &&
+         own.ordering == attrs.ordering;
+}
+
 /* Writes the font's new encoding into `dict`. In a simple font made from a system font, Widths and
  * ToUnicode are rewritten too, since they are indexed by code. */
 void PDEFontPropagateEncoding(PDEFontRec& font, KelObj dict) {
@@ -165,7 +178,7 @@ void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont) {
     checked(font);
     checked(sysFont);
     require(font->createFlags == fontFromDictionary && !font->source && font->subtype != atoms::Type3 &&
-            !font->isComposite());
+            !font->isComposite() && canShowTextOf(*font, *sysFont));
     PDEFontSetSysEncoding(font, encodingAsDrawn(*font, *sysFont).get());
     attachSysFont(*font, *sysFont);
   });

@@ -146,19 +146,22 @@ String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, const UsedGlyphs& glyph
   return cmap + "endcmap CMapName currentdict /CMap defineresource pop end end\n";
 }
 
-const PDCMap& toUnicodeMapOf(PDEFontRec& font) {
+const CMapRef& toUnicodeMapOf(PDEFontRec& font) {
   const KelObj stream = entryOf(font.kelObj(), atoms::ToUnicode);
   if (!font.toUnicode) unlessDamaged([&] { font.toUnicode = PDCMapFromKelObj(stream); });
-  return required(font.toUnicode.get());
+  require(font.toUnicode != nullptr);
+  return font.toUnicode;
 }
 
-String translate(const PDCMap& cmap, std::string_view codes) {
+/* A code of a simple font is one byte, even if the CMap's codespace has two-byte codes, as in many files. */
+String translate(const PDEFontRec& font, const CMapRef& cmap, std::string_view codes) {
+  const PDCodeReader reader(cmap);
   String unicode;
-  for (CMapCode code; !codes.empty();) {
-    require(CMapCodeLength(cmap, codes) <= codes.size() && CMapDecodeNext(cmap, codes, code));
-    if (code.kind == CMapKind::longText) unicode += code.text;
-    if (code.kind == CMapKind::text) unicode += codeBytes(code.value, code.size);
-    if (code.kind == CMapKind::cid) unicode += codeBytes(code.value, 2);
+  while (!codes.empty()) {
+    const size_t length = font.isMultiByte() ? CMapCodeLength(*cmap, codes) : 1;
+    require(length <= codes.size());
+    unicode += PDXlateWithConverter(reader, codes.substr(0, length));
+    codes.remove_prefix(length);
   }
   return unicode;
 }
@@ -205,9 +208,9 @@ void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc) {
 uint32_t PDEFontTranslateGlyphIdsToUnicode(PDEFont font, const void* codes, uint32_t length, void* unicode,
                                            uint32_t size) {
   return edge([&] {
-    const PDCMap& cmap = toUnicodeMapOf(checked(font));
+    const CMapRef& cmap = toUnicodeMapOf(checked(font));
     require((codes || length == 0) && (unicode || size == 0));
-    const String text = translate(cmap, {static_cast<const char*>(codes), length});
+    const String text = translate(*font, cmap, {static_cast<const char*>(codes), length});
     text.copy(static_cast<char*>(unicode), size);
     return 0u;
   });
