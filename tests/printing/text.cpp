@@ -133,13 +133,14 @@ TEST(PrintText, HasItsFontsOnEveryPageUnderEveryPolicy) {
 TEST(PrintText, TakesTheStyleOfTheCallerInAFormThatIsDefinedOnce) {
   const TestDoc doc(pagesWith(
       {"/T Do /P Do", "3 Tr /T Do /P Do", "50 Tz /T Do /P Do"}, "/XObject<</T 3 0 R/P 4 0 R>>",
-      {{4, pdfStream("/Subtype/Form/BBox[0 0 99 99]/Resources<<>>", "50 50 9 9 re f")},
+      {{4, pdfStream("/Subtype/Form/BBox[0 0 99 99]/Resources<<>>", "50 50 9 9 re f Q")},
        {3, pdfStream("/Subtype/Form/BBox[0 0 99 99]/Resources<</Font<</F" + simpleFont("Symbol") + ">>>>",
                      show("F", "(ab) Tj"))}}));
   PrintParamsRec params = paramsFor(2);
   params.collectResources = true;
   const std::string job = printed(doc, params);
-  EXPECT_EQ(occurrences(job, "/Form findRes execform"), 1u + 3u); /* the other form has no text */
+  /* The other form has no text, and its error, a Q too many, changes nothing. */
+  EXPECT_EQ(occurrences(job, "/Form findRes execform"), 1u + 3u);
   const Printout printout = ghostscript(job);
   ASSERT_TRUE(printout.ok) << printout.messages;
   for (const int page : {0, 1, 2}) EXPECT_LT(difference(printout.pages.at(page), drawn(doc, page)), 0.01);

@@ -158,6 +158,8 @@ TEST(Breaks, PunctuationAndHyphens) {
       << "a soft hyphen within a line";
   EXPECT_EQ(textOfPage("/Z 10 Tf <00610062 00AD 002D> Tj <00630064> '", fontWithoutShownSoftHyphen), "abcd")
       << "a soft hyphen with the hyphen that it became";
+  EXPECT_EQ(textOfPage("(ab-) Tj T* /Span<</ActualText<FEFF00AD0063>>>BDC (c) Tj EMC (d) Tj"), "abcd")
+      << "a soft hyphen that comes with the next letter";
   EXPECT_EQ(textOfPage("/U 10 Tf <00AD0031002C0035 0020 0032003000AD0031 0020 006100AD> Tj <0062> '"),
             "-|1,5 20-|1 ab")
       << "hyphens with the code of a soft hyphen";

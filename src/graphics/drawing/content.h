@@ -107,7 +107,7 @@ struct RunOptions {
 
 struct RunResult : PDContentDrawResult {
   graphics::Rect marksBBox = noBounds; /* bounding box of the marks; set only with RunOptions::measure */
-  bool hasErrors = false;              /* the content has errors; the run went on behind them */
+  bool lacksResource = false;          /* a named resource, or the font of a text, was not found */
 };
 
 /* Runs the content. Errors raised by callbacks, and errors not caused by the file (such as out of memory),

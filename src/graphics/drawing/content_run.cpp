@@ -109,7 +109,7 @@ RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunO
   if (error) failOrNote(content.doc, options, error);
   require(!machine.lacksImage || !options.printing(), err::drawingFailed);
   result.marksBBox = machine.markBBox;
-  result.hasErrors = machine.hasErrors;
+  result.lacksResource = machine.lacksResource;
   return result;
 }
 

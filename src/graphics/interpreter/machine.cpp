@@ -168,7 +168,7 @@ void IPMachine::Parse(IPParser& parser) {
                    .cancels = [this] { return CheckCancel(); }});
 }
 
-KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) const {
+KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) {
   /* The enclosing contexts are searched too: many forms use resources that only the page has, though the
    * standard no longer allows that. */
   for (const IPExecContext* context = execContext_; context; context = context->outer) {
@@ -176,6 +176,7 @@ KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) const {
     if (isNull(entries)) continue;
     if (const KelObj found = KelDictGetKey(entries, name); !isNull(found)) return found;
   }
+  lacksResource = true;
   return kelNullObj;
 }
 

@@ -81,10 +81,10 @@ class IPMachine : public BXAlloc {
   graphics::Rect markBBox = noBounds;        /* bounding box of the marks, in base space */
   uint32_t shownCharCount = 0;               /* the bytes of all strings met so far, painted or not */
   PageT3Usage* type3Usage = nullptr;         /* filled while fonts are preloaded */
-  String actualText;       /* ActualText of the current Span; set only on a recording port */
-  bool lacksImage = false; /* an image is missing, since it is too large to be decoded */
-  bool hasErrors = false;  /* an error in the content has been reported */
-  RunBudget* budget;       /* never null; may be shared by the machines of one page */
+  String actualText;          /* ActualText of the current Span; set only on a recording port */
+  bool lacksImage = false;    /* an image is missing, since it is too large to be decoded */
+  bool lacksResource = false; /* a named resource, or the font of a text, was not found */
+  RunBudget* budget;          /* never null; may be shared by the machines of one page */
   /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
    * units. */
   double replayCost = 0;
@@ -113,7 +113,7 @@ class IPMachine : public BXAlloc {
 
   /* Looks up `name` under `category` in the resources of the current content, then of the enclosing ones.
    * Returns the null object when it is not found. */
-  KelObj IPMachineLookupResource(BXAtom category, KelObj name) const;
+  KelObj IPMachineLookupResource(BXAtom category, KelObj name);
   /* Calls the error callback, or raises `code` when there is none. */
   void ReportError(BXErrorCode code, const char* detail = nullptr);
   void ReportError(BXErrorCode code, KelObj name);

@@ -104,7 +104,6 @@ void IPMachine::Monitor(const MonitorEvent& event) {
 }
 
 void IPMachine::ReportError(BXErrorCode code, const char* detail) {
-  hasErrors = true;
   charge(cost::ofFault);
   warnOfContent(execContext_->parser->owner(), code, detail);
   tellErrorProc(code, detail);

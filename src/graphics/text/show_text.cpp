@@ -22,6 +22,7 @@ void IPMachine::OpSetSpacingNextLineShowText(Operands operands) {
 
 void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
   const PDFont font = state().text.font;
+  lacksResource |= !font;
   require(font, err::fontNotSet);
   const CompiledContent& content = operands.content();
   const graphics::Point end =

@@ -65,7 +65,7 @@ void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target);
 graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target);
 
 /* Draws the page's content or an annotation appearance in the port's current user space. Objects outside
- * `bounds` may be skipped. Returns false if the content has errors, such as names without a resource. */
+ * `bounds` may be skipped. Returns false if it lacks a resource or font, or ends early. */
 bool drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
                      const graphics::Rect& bounds);
 

@@ -57,7 +57,7 @@ bool drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   if (const CTAVError& failure = target->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.GetID()));
   if (damage == err::drawingFailed && page.failure) *page.failure = damage;
   if (damage) PDDocNoteDrawError(content.doc, damage, nullptr);
-  return !damage && !result.hasErrors;
+  return !damage && !result.lacksResource;
 }
 
 void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target) {

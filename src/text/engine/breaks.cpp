@@ -217,9 +217,13 @@ bool WordBuilder::hyphenJoins(size_t at) {
     --before;
   const PDTextRunChar& previous = chars_[before];
   if (!isCasedLetter(previous) || previous.has(kDropped | kWhiteSpace | kLineEnds)) return false;
-  if (nextSolid(at) == chars_.size()) return true;
+  size_t after = nextSolid(at);
+  if (after == chars_.size()) return true;
 
-  const PDTextRunChar& next = chars_[nextSolid(at)];
+  /* The letter that follows can bring a soft hyphen, too: both come from one code. */
+  while (after + 1 < chars_.size() && chars_[after].is(kCharSoftHyphen) && chars_[after].has(kExpanded))
+    ++after;
+  const PDTextRunChar& next = chars_[after];
   return !isTagged(chain_.runOf(next)) && isCasedLetter(next) && mayShareWord(previous.code, next.code) &&
          flagsUpToNextSolid(at) & kLineEnds && (!isCapital(next) || isCapital(previous));
 }
