@@ -350,6 +350,18 @@ TEST(Pages, ListenersHearOfEveryChange) {
   PDDocClose(doc);
 }
 
+TEST(Pages, AMonitorSeesTheRemainingPagesOfADeletion) {
+  static PDDoc doc;
+  static std::vector<std::vector<int>> seen;
+  doc = newDocWithPages(4);
+  BXProgressMonitorProcs monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.setCurrValue = [](int32_t, void*) { seen.push_back(heights(doc)); };
+  PDDocDeletePages(doc, 1, 2, &monitor, nullptr);
+  EXPECT_EQ(seen, (std::vector<std::vector<int>>{{1, 2, 4}, {1, 4}}));
+  PDDocClose(doc);
+}
+
 TEST(PageTree, AsManyKidsAsPagesDoesNotMakeANodeFlat) {
   for (int padding : {0, 100}) {
     /* A page, an empty node, a page, a node of two, and further pages. Each is as high as its number. */

@@ -9,6 +9,7 @@
 #include "tovk/pd/annotation_handlers.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/color.h"
+#include "tovk/pd/enumeration.h"
 #include "tovk/pd/preferences.h"
 
 namespace tovk {
@@ -308,6 +309,20 @@ TEST(PageDrawing, TheCancelCallbackMayDrawAndClose) {
   viewer.closesAt = std::exchange(viewer.calls, 0);
   draw();
   EXPECT_FALSE(viewer.page);
+}
+
+/* A client may draw a page while it walks over the content of one of its forms. */
+TEST(PageDrawing, ACallbackOfAWalkMayDrawThePage) {
+  DrawnPage page("/X Do", "/XObject<</X 11 0 R>>", {formOf(fillLeft)});
+  static std::vector<int> seen;
+  ContentEnumMonitor monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.pathProc = [](PDPath, void* data) -> BXBool {
+    seen.push_back(static_cast<DrawnPage*>(data)->draw().at(5, 10));
+    return true;
+  };
+  PDPageEnumContents(page.handle, &monitor, &page);
+  EXPECT_EQ(seen, std::vector{0});
 }
 
 TEST(PageDrawing, AnEditIsSeenAtOnce) {

@@ -92,7 +92,8 @@ typedef struct PDDocSaveParamsRec {
  * file's place. PDDocSync then reads the new file, and a full save to its path replaces it.
  *
  * Also raises kBXErrNotPermitted, the errors of files, and kBXErrBadParameter for a new document without a
- * path. New security settings need the permission kPDPermOprSecure. */
+ * path, and while the document is being saved: in its callbacks and notifications, up to DocDidSave, where
+ * PDDocCopyToFile can make a copy. New security settings need the permission kPDPermOprSecure. */
 TOVK_API void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                         const BXProgressMonitorProcs* monitor, void* monitorData);
 /* The same with more options. Also raises kBXErrSaveCancelled, kBXErrLinearizingCancelled or

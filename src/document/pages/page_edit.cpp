@@ -100,6 +100,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
     PDSFixParentTreeForPages(doc, first, last - first + 1);
     for (int32_t index = last; index >= first; --index) {
       removePage(doc, index, annots);
+      doc->pageCount = -1; /* the monitor may draw a page */
       progress.step(++removed);
     }
   });

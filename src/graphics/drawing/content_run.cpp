@@ -4,6 +4,7 @@
 #include "document/document.h"
 #include "document/preferences.h"
 #include "graphics/drawing/content.h"
+#include "graphics/state.h"
 #include "objects/document.h"
 
 namespace tovk {
@@ -98,7 +99,11 @@ void failOrNote(PDDoc doc, const RunOptions& options, BXErrorCode cause) {
   PDDocNoteError(doc, cause, nullptr);
 }
 
+/* Only clients start such a run, perhaps in a callback of another one. It may need the forms and patterns
+ * that are in progress there, so the recursion guards of that run are set aside. */
 RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunOptions& options) {
+  const RecursionGuard* const outerGuard = std::exchange(graphicsState().innermostGuard, nullptr);
+  const auto restore = onExit([&] { graphicsState().innermostGuard = outerGuard; });
   RunResult result;
   const BXErrorCode error = unlessDamaged([&] {
     static_cast<PDContentDrawResult&>(result) = machine.Draw(options.bounds.value_or(unboundedRect));
