@@ -299,13 +299,13 @@ int main() {
     const FT_UInt first = FT_Get_Char_Index(face, 'A');
     for (int i = 0; i < 100000; ++i)
       glyphs.push_back({first + static_cast<uint32_t>(upTo(58)), {upTo(width), upTo(height)}});
-    rows.insert(rows.begin(),
-                {"100,000 glyphs of 12 pt",
-                 [&](Port& p) {
-                   const TextRef text = TAVMake<Text>(font, Matrix{glyphSize, 0, 0, glyphSize, 0, 0}, glyphs);
-                   p.Show({text}, Port::showFill, Matrix{});
-                 },
-                 {}});
+    rows.insert(rows.begin(), {"100,000 glyphs of 12 pt",
+                               [&](Port& p) {
+                                 const TextRef text =
+                                     TAVMake<Text>(font, Matrix{glyphSize, 0, 0, glyphSize, 0, 0}, glyphs);
+                                 p.Show({text}, Port::showFill, Matrix{});
+                               },
+                               {}});
 #ifdef HAVE_CAIRO
     rows[0].cairo = [&](void* c) {
       cairo_t* cairo = static_cast<cairo_t*>(c);

@@ -6,7 +6,7 @@
  */
 #include "common.h"
 
-#define POINTS(number) ((BXFixed)((number)*65536))
+#define POINTS(number) ((BXFixed)((number) * 65536))
 
 static PDAction goToPage(PDDoc doc, int32_t index) {
   PDPage page = PDDocAcquirePage(doc, index);

@@ -44,8 +44,7 @@ void useAnnots(PDDoc doc) {
 }
 
 void listAddresses(PDDoc doc) {
-  PDDocEnumURL(
-      doc, [](const char*, int32_t, void*) -> BXBool { return true; }, nullptr);
+  PDDocEnumURL(doc, [](const char*, int32_t, void*) -> BXBool { return true; }, nullptr);
 }
 
 void importOwnFDF(PDDoc doc) {

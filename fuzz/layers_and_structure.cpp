@@ -30,8 +30,7 @@ void flattenDocument(PDDoc doc) { PDDocFlattenOC(doc, nullptr); }
 
 void readStructure(PDDoc doc) {
   const WXERoleMap roles(doc);
-  PDDocEnumElementsWithUserProperties(
-      doc, [](KelObj, KelObj, void*) -> BXBool { return true; }, nullptr);
+  PDDocEnumElementsWithUserProperties(doc, [](KelObj, KelObj, void*) -> BXBool { return true; }, nullptr);
   const AcquiredPDPage page(doc, 0);
   const TextHolder alt(WXEGetAltTextAtPoint(page, 0, 0));
   PDEContainer container;

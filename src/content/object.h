@@ -96,7 +96,7 @@ T* PDEObjectAs(PDEObject object) {
 /* Returns the object behind a client's handle. Raises wrongPDEObjectType if it is not a valid PDE object. */
 PDEObjectRec& PDECheckObject(const void* handle);
 template <std::derived_from<PDEObjectRec> T>
-requires requires { T::kind; }
+  requires requires { T::kind; }
 T& checked(T* handle) {
   PDEObjectRec& object = PDECheckObject(handle);
   require(object.type == T::kind, err::wrongPDEObjectType);

@@ -15,7 +15,7 @@ const PDPreferences& preferences() {
 namespace {
 
 template <class T, class V>
-void set(T PDPreferences::*member, V value) {
+void set(T PDPreferences::* member, V value) {
   if (PDGlobals* state = PDGetGlobals()) state->preferences.*member = static_cast<T>(value);
 }
 
@@ -32,7 +32,7 @@ void tellPageAreas(uint32_t areas) {
 }
 
 /* Returns the member that PDPrefGet and PDPrefSet access for `key`; null for an unknown key. */
-void* PDPreferences::*namedPreference(BXAtom key) {
+void* PDPreferences::* namedPreference(BXAtom key) {
   static constexpr std::pair<std::string_view, void * PDPreferences::*> named[] = {
       {"BlendingColorSpace", &PDPreferences::blendingColorSpace},
       {"OCZoomProc", &PDPreferences::ocZoomProc},

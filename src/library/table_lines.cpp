@@ -34,9 +34,7 @@ std::span<const ServedTable> servedTables() { return tables; }
 /* The lines are code, since an array of them would have to be relocated whenever a process starts. */
 void forEachSelector(const ServedTable& wanted, const std::function<void(const TableSelector&)>& visit) {
   const auto selector = [&](int32_t number, void (*first)(), void (*second)(), bool replaceable)
-      __attribute__((noinline)) {
-    visit({number, first, second, replaceable});
-  };
+                            __attribute__((noinline)) { visit({number, first, second, replaceable}); };
   const ptrdiff_t place = &wanted - tables + 1;
   ptrdiff_t tablesSoFar = 0;
 #define TABLE(...) ++tablesSoFar;

@@ -25,7 +25,7 @@ static void jumpFrames(void) {
   CHECK(*BXGetExceptionFrameListHead() == NULL);
 }
 
-static uintptr_t countAndReturn(void* count) { return (uintptr_t)++ * (int*)count; }
+static uintptr_t countAndReturn(void* count) { return (uintptr_t)++*(int*)count; }
 
 static void plugInFrames(void) {
   jmp_buf jump;

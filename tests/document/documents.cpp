@@ -732,9 +732,8 @@ void expectClosed(int32_t event, Procedure listener, void (*act)(PDDoc)) {
 }
 
 TEST(Documents, AListenerMayCloseTheOneThatItHearsOf) {
-  expectClosed(kBXNotifyDocWillInsertPages, BXNotifyDocWillInsertPagesProc{closeIt}, [](PDDoc doc) {
-    PDPageRelease(PDDocCreatePage(doc, 0, {0, 9 << 16, 9 << 16, 0}));
-  });
+  expectClosed(kBXNotifyDocWillInsertPages, BXNotifyDocWillInsertPagesProc{closeIt},
+               [](PDDoc doc) { PDPageRelease(PDDocCreatePage(doc, 0, {0, 9 << 16, 9 << 16, 0})); });
   expectClosed(kBXNotifyDocWillMovePages, BXNotifyDocWillMovePagesProc{closeIt},
                [](PDDoc doc) { PDDocMovePage(doc, 2, 0); });
   expectClosed(kBXNotifyDocWillDeletePages, BXNotifyDocWillDeletePagesProc{closeIt},

@@ -400,8 +400,7 @@ TEST(Trees, ListEveryNameToAProcedureThatRemovesIt) {
   };
   PDNameTreeEnum(removal.tree, remove, &removal);
   EXPECT_EQ(removal.removed, "cgaf");
-  EXPECT_TRUE(PDNameTreeEnum(
-      removal.tree, [](KelObj, KelObj, void*) -> BXBool { return false; }, nullptr));
+  EXPECT_TRUE(PDNameTreeEnum(removal.tree, [](KelObj, KelObj, void*) -> BXBool { return false; }, nullptr));
 }
 
 /* Looks up the names from 0 to `count`, which needs right Limits, and compares them with a list of all. */

@@ -291,10 +291,7 @@ TEST(DCT, CarriesNotes) {
   const struct {
     const char* what;
     void (*spoil)(DCTParams&);
-  } bad[] = {{"unit",
-              [](DCTParams& p) {
-                p.notes.density = DCTDensity{3, 1, 1};
-              }},
+  } bad[] = {{"unit", [](DCTParams& p) { p.notes.density = DCTDensity{3, 1, 1}; }},
              {"comment", [](DCTParams& p) { p.notes.comment.resize(65534); }},
              {"caption", [](DCTParams& p) { p.notes.caption.resize(32768); }},
              {"qFactor", [](DCTParams& p) { p.qFactor = -1; }},

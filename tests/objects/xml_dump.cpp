@@ -41,8 +41,7 @@ TEST(XMLDump, Documents) {
             "<NAME KEY=\"Type\" VAL=\"Pages\"/>\n<ARRAY KEY=\"Kids\">\n</ARRAY>\n</DICT>\n"
             "<NAME KEY=\"Type\" VAL=\"Catalog\"/>\n</DICT>\n</CATALOG>\n<INFO>\n<NULL/>\n</INFO>\n</PDF>\n");
   auto hideLeaves = [](KelObjWalker walker) {
-    KelObjWalkerAddLeafProc(
-        walker, [](KelObj, BXBool, BXStm, void*) -> BXBool { return true; }, nullptr);
+    KelObjWalkerAddLeafProc(walker, [](KelObj, BXBool, BXStm, void*) -> BXBool { return true; }, nullptr);
   };
   EXPECT_EQ(dump(doc, hideLeaves).find("VAL"), std::string::npos);
 }

@@ -96,8 +96,7 @@ LayeredDoc withUsage(const std::string& a, const std::string& b) {
 }
 
 TEST(AutoStates, FollowTheUsageDictionaries) {
-  const HostCallback zoom(
-      "OCZoomProc", +[](PDDoc) { return 2.0f; });
+  const HostCallback zoom("OCZoomProc", +[](PDDoc) { return 2.0f; });
   const HostCallback language(
       "OCLanguageProc", +[] { return strcpy(static_cast<char*>(BXmalloc(6)), "en-US"); });
   const HostCallback user(
@@ -141,8 +140,7 @@ TEST(AutoStates, YieldToTheUserAndToTheHost) {
   PDOCGSetUserOverride(doc.group('a'), context, true);
   EXPECT_EQ(names(PDOCContextFindAutoStateChanges(context, doc.config(0), atoms::View)), "b");
   EXPECT_EQ(names(PDOCContextFindAutoStateChanges(context, doc.config(0), atoms::Print)), "a");
-  const HostCallback refuse(
-      "OCAutoStateProc", +[]() -> BXBool { return false; });
+  const HostCallback refuse("OCAutoStateProc", +[]() -> BXBool { return false; });
   EXPECT_FALSE(PDOCContextApplyAutoStateChanges(context, doc.config(0), atoms::View));
   EXPECT_EQ(groupsOn(context), "ac");
 }

@@ -87,8 +87,7 @@ TEST(SharedBuffers, GiveTheCallersMemoryBack) {
   released = 0;
   char memory[4] = "abc";
   {
-    CTAVSharedBuff buffer(
-        memory, 4, [](void*, void* word) { ++*static_cast<int*>(word); }, &released);
+    CTAVSharedBuff buffer(memory, 4, [](void*, void* word) { ++*static_cast<int*>(word); }, &released);
     CTAVSharedBuff copy = buffer;
     buffer = {};
     EXPECT_EQ(copy.data(), reinterpret_cast<uint8_t*>(memory));

@@ -45,8 +45,7 @@ TEST(ProgressMonitor, TellsOfStepsThatShow) {
 }
 
 TEST(ProgressMonitor, RaisesWhenCancelled) {
-  BXProgressMonitorC monitor(
-      nullptr, nullptr, [](void*) -> BXBool { return true; }, nullptr, 77);
+  BXProgressMonitorC monitor(nullptr, nullptr, [](void*) -> BXBool { return true; }, nullptr, 77);
   EXPECT_RAISE(77, monitor.IncrementValue());
 }
 

@@ -116,9 +116,7 @@ TEST(Kids, RandomEditsKeepBothDirectionsInStep) {
         [&] { PDSNodeReplaceKid(element, kid, other); },
         [&] { PDSTreeRootInsertKid(doc.root(), element, index); },
         [&] { PDSTreeRootRemoveKid(doc.root(), element); },
-        [&] {
-          insertMarkedContentKid(element, {page, below(3) ? kelNullObj : doc.object(30)}, index);
-        },
+        [&] { insertMarkedContentKid(element, {page, below(3) ? kelNullObj : doc.object(30)}, index); },
     };
     const std::string before = doc.description();
     if (attempt(edits[below(std::size(edits))]) == 0) {

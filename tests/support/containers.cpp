@@ -72,8 +72,7 @@ TEST(List, WalksSurviveChanges) {
 
   /* An error from a callback ends the walk and nothing of it stays behind. */
   EXPECT_RAISE(err::internal,
-               BXListEnum(
-                   visit.list, [](uintptr_t, void*) -> BXBool { BXRaise(err::internal); }, nullptr));
+               BXListEnum(visit.list, [](uintptr_t, void*) -> BXBool { BXRaise(err::internal); }, nullptr));
   EXPECT_TRUE(visit.list->walks.empty());
 
   visit.seen.clear();

@@ -65,7 +65,7 @@ TEST(Errors, AHandlersFrameStaysUntilItIsPopped) {
 
 TEST(Errors, ExceptionsOfTheStandardLibraryBecomeCodes) {
   EXPECT_EQ(attempt([] { throw std::bad_alloc(); }), err::outOfMemory);
-  EXPECT_EQ(attempt([] { std::vector<int>().at(3); }), err::internal);
+  EXPECT_EQ(attempt([] { (void)std::vector<int>().at(3); }), err::internal);
   EXPECT_EQ(attempt([] {}), 0u);
 }
 

@@ -14,7 +14,7 @@
 #include "../clients/check.h"
 #include "tovk/tovk.h"
 
-#define POINTS(number) ((BXFixed)((number)*65536))
+#define POINTS(number) ((BXFixed)((number) * 65536))
 
 /* ---- What fails ---- */
 

@@ -4,7 +4,7 @@
 
 #include "../clients/check.h"
 
-#define POINTS(number) ((BXFixed)((number)*65536))
+#define POINTS(number) ((BXFixed)((number) * 65536))
 #define ATOM BXAtomFromString
 
 enum { side = 200 }; /* of a page, in points and in pixels */

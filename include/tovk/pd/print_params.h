@@ -144,11 +144,14 @@ typedef struct FlattenerSettingsRec {
   uint16_t reserved;
 } FlattenerSettingsRec;
 
-#define FLATTENER_SETTINGS_DEFAULTS                                                           \
-  {                                                                                           \
-    .size = sizeof(FlattenerSettingsRec), .gradientResolution = 150, .rasterResolution = 300, \
-    .pathResolution = 800, .tileSize = 250, .maxImageSize = 5243000, .preserveOverprint = 1   \
-  }
+#define FLATTENER_SETTINGS_DEFAULTS      \
+  {.size = sizeof(FlattenerSettingsRec), \
+   .gradientResolution = 150,            \
+   .rasterResolution = 300,              \
+   .pathResolution = 800,                \
+   .tileSize = 250,                      \
+   .maxImageSize = 5243000,              \
+   .preserveOverprint = 1}
 
 /* The policy fields take kPDSend values. */
 typedef struct PrintParamsRec {
@@ -279,14 +282,32 @@ typedef struct PrintParamsRec {
 
 /* The defaults print all pages, centered and without annotations, at LanguageLevel 2 with binary data and
  * DSC comments. In C++ this takes C++20; with an older standard compilers accept it, but may warn. */
-#define PRINT_PARAMS_DEFAULTS                                                                               \
-  {                                                                                                         \
-    .size = sizeof(PrintParamsRec), .annotFlagMode = 1, .emitDocStructure = 1, .psLevel = 2,                \
-    .fontPolicyBase13 = kPDSendNever, .fontPolicyAux = kPDSendWithPage, .pageSaveRestore = 1, .emitDSC = 1, \
-    .emitPDFVars = 1, .binaryOK = 1, .scale = 100, .center = 1, .emitHalftonesAlt = 1, .clipEPSToBBox = 1,  \
-    .emitTransfer = 1, .emitBlackGeneration = 1, .emitUndercolorRemoval = 1, .autoRotate = 1,               \
-    .rasterResolution = 300, .gradientResolution = 150, .flattenerLevel = 80, .printerMarksStyle = 1,       \
-    .mirrorMode = kPDMirrorNone, .copies = 1, .emitFlatness = 1, .irtMode = 1                               \
-  }
+#define PRINT_PARAMS_DEFAULTS        \
+  {.size = sizeof(PrintParamsRec),   \
+   .annotFlagMode = 1,               \
+   .emitDocStructure = 1,            \
+   .psLevel = 2,                     \
+   .fontPolicyBase13 = kPDSendNever, \
+   .fontPolicyAux = kPDSendWithPage, \
+   .pageSaveRestore = 1,             \
+   .emitDSC = 1,                     \
+   .emitPDFVars = 1,                 \
+   .binaryOK = 1,                    \
+   .scale = 100,                     \
+   .center = 1,                      \
+   .emitHalftonesAlt = 1,            \
+   .clipEPSToBBox = 1,               \
+   .emitTransfer = 1,                \
+   .emitBlackGeneration = 1,         \
+   .emitUndercolorRemoval = 1,       \
+   .autoRotate = 1,                  \
+   .rasterResolution = 300,          \
+   .gradientResolution = 150,        \
+   .flattenerLevel = 80,             \
+   .printerMarksStyle = 1,           \
+   .mirrorMode = kPDMirrorNone,      \
+   .copies = 1,                      \
+   .emitFlatness = 1,                \
+   .irtMode = 1}
 
 #endif

@@ -221,7 +221,7 @@ void PDEContentWriterState::writeColor(const SharedGState& owner, uint32_t which
 void PDEContentWriterState::writeLineParameters(const FullGState& state, uint32_t wanted, uint32_t forced) {
   static constexpr struct {
     uint32_t bit;
-    int32_t PDEGraphicState::*field;
+    int32_t PDEGraphicState::* field;
     bool isFixed;
     std::string_view name;
   } parameters[] = {{kPDEFlatnessWasSet, &PDEGraphicState::flatness, true, "i "},

@@ -10,7 +10,7 @@ constexpr size_t longestJoinedString = 127;
 
 struct TextParameter {
   uint32_t bit;
-  double ExactTextState::*field;
+  double ExactTextState::* field;
   std::string_view name;
 };
 

@@ -96,7 +96,7 @@ RecordPointer PDFontEncodingRecBuild(PDFont font) {
 /* Returns the member `table` of the font's encoding record, and keeps the record alive until the client
  * releases the table. Returns null for kPDBuiltInEncoding. */
 template <class Entry>
-const Entry* acquireTable(PDFont font, std::array<Entry, 256> PDFontEncodingRec::*table) {
+const Entry* acquireTable(PDFont font, std::array<Entry, 256> PDFontEncodingRec::* table) {
   const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
   if (!record) return nullptr;
   const Entry* entries = (record->*table).data();

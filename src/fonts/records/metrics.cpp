@@ -24,7 +24,7 @@ constexpr double usualBaseline = 0.88; /* distance from the top of a CJK em squa
 
 struct NumberEntry {
   BXAtom key;
-  int16_t PDFontMetrics::*field;
+  int16_t PDFontMetrics::* field;
   bool required = false;
 };
 constexpr NumberEntry numberEntries[] = {{atoms::Ascent, &PDFontMetrics::ascent, true},

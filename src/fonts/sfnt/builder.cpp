@@ -103,7 +103,7 @@ void words(ByteWriter& out, std::initializer_list<int> values) {
 
 void zeros(ByteWriter& out, size_t bytes) { out.data.resize(out.data.size() + bytes); }
 
-void writeDeltas(ByteWriter& out, const Contour& points, int GlyphPoint::*coordinate) {
+void writeDeltas(ByteWriter& out, const Contour& points, int GlyphPoint::* coordinate) {
   int previous = 0;
   for (const GlyphPoint& point : points) {
     words(out, {rounded<int16_t>(point.*coordinate - previous)});
@@ -198,7 +198,7 @@ Vector<uint8_t> makeLoca(const TtBuild& builder) {
 }
 
 Vector<uint8_t> makeMaxp(const TtBuild& builder) {
-  const auto most = [&](size_t Glyph::*count) {
+  const auto most = [&](size_t Glyph::* count) {
     return static_cast<int>(std::ranges::max(builder.glyphs, {}, count).*count);
   };
   constexpr int zones = 1, instructions = 1, components = 1, componentDepth = 0;

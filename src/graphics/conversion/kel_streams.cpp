@@ -20,7 +20,7 @@ KelObj valueFor(KelDoc doc, KelObj value) {
 
 /* Returns one `member` of each filter as the value of a stream entry: an array, or for a single filter the
  * member itself. Returns the null object when all members are null. */
-KelObj oneOrArray(KelDoc doc, const Vector<FilterSpec>& specs, KelObj FilterSpec::*member) {
+KelObj oneOrArray(KelDoc doc, const Vector<FilterSpec>& specs, KelObj FilterSpec::* member) {
   const auto isGiven = [&](const FilterSpec& spec) { return !isNull(spec.*member); };
   if (std::none_of(specs.begin(), specs.end(), isGiven)) return kelNullObj;
   if (specs.size() == 1) return valueFor(doc, specs[0].*member);

@@ -197,9 +197,8 @@ void PDPageDrawContentsPlacedWithParams(PDPage page, const PDPageDrawParams* par
 void PDDrawKelObjToWindow(KelObj object, void* window, void* displayContext, BXBool,
                           const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel,
                           void* cancelData) {
-  edge([&] {
-    PDDrawKelObjCore(object, {window, displayContext, matrix, 0, updateRect, cancel, cancelData});
-  });
+  edge(
+      [&] { PDDrawKelObjCore(object, {window, displayContext, matrix, 0, updateRect, cancel, cancelData}); });
 }
 
 void PDDrawKelObjWithParams(KelObj object, const PDPageDrawParams* params) {

@@ -114,9 +114,8 @@ class Resource {
   Resource(std::nullptr_t) {}
   explicit Resource(T* resource) : held_(resource) {}
   template <class Derived>
-  requires(!std::same_as<Derived, T> && std::derived_from<Derived, T>)
-      Resource(const Resource<Derived>& other)
-      : held_(other.get()) {}
+    requires(!std::same_as<Derived, T> && std::derived_from<Derived, T>)
+  Resource(const Resource<Derived>& other) : held_(other.get()) {}
 
   /* Returns the cached resource of `object`, or builds it with T::create(object, arguments...), whose
    * errors propagate. */

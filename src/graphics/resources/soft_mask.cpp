@@ -41,7 +41,7 @@ std::vector<float> readBackdrop(KelObj array, const qel::ColorSpace& space) {
 void inheritState(const IPMachine& outer, IPMachine& inner) {
   const IEGStateRec& given = outer.state();
   IEGStateRec& state = inner.changeState();
-  for (IEColorRec IEGStateRec::*color : {&IEGStateRec::fill, &IEGStateRec::stroke}) {
+  for (IEColorRec IEGStateRec::* color : {&IEGStateRec::fill, &IEGStateRec::stroke}) {
     if ((given.*color).space->Family() == atoms::Pattern) continue;
     (state.*color).space = (given.*color).space;
     (state.*color).components = (given.*color).components;

@@ -189,7 +189,7 @@ IOStm measured(IOStm data) {
 /* Writes the entry `key` with one `part` of each filter, its name or its parameters. Writes nothing when all
  * are null. */
 void writeFilters(KelObjWriter& writer, const Vector<NamedFilter>& filters, BXAtom key,
-                  KelObj NamedFilter::*part) {
+                  KelObj NamedFilter::* part) {
   bool any = false;
   for (const NamedFilter& filter : filters) any |= !isNull(filter.*part);
   if (!any) return;

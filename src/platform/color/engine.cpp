@@ -311,7 +311,7 @@ void copyUnicode(const UMVString* string, char16_t* buffer, uint32_t /* reserved
 
 void makeSettings(UMVSettings** made, uint32_t /* kind */) { give(made, TAVMake<UMVSettings>()); }
 
-template <class T, std::map<uint32_t, TAVRef<T>> UMVSettings::*objects>
+template <class T, std::map<uint32_t, TAVRef<T>> UMVSettings::* objects>
 uint32_t getObject(const UMVSettings* settings, uint32_t key, T** value) {
   if (!(required(settings).*objects).contains(key)) return notFound;
   give(value, (settings->*objects).at(key));

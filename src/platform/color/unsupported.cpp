@@ -6,10 +6,8 @@ namespace tovk {
 namespace {
 
 /* The procedure names of these methods end in "Proc2" or in "Proc". */
-#define PROC2(method) \
-  TAVMethod { #method, "UMV_" #method "Proc2" }
-#define PROC(method) \
-  TAVMethod { #method, "UMV_" #method "Proc" }
+#define PROC2(method) TAVMethod{#method, "UMV_" #method "Proc2"}
+#define PROC(method) TAVMethod{#method, "UMV_" #method "Proc"}
 constexpr TAVMethod unsupportedMethods[] = {PROC2(DefaultCallbacks),
                                             PROC2(Initialize),
                                             PROC2(Terminate),

@@ -92,12 +92,14 @@ void Face::close() {
 
 /* Glyphs are normally loaded unscaled. But a CID-keyed font may have an identity FontMatrix at the top, and
  * its real scale in the FDArray. FreeType would then round each point to whole ems, so such a font is given
- * a size. */
+ * a size. So is every other CID-keyed font, of one pixel unit (a 64th) to the font unit: where the two scales
+ * differ, FreeType 2.13 uses the size even for unscaled glyphs, and without one they would be empty. */
 void Face::chooseUnits() {
-  constexpr int usualUnits = 1000, fewestUnits = 16, pointsPerInch = 72;
+  constexpr int usualUnits = 1000, smallestSize = 64, pointsPerInch = 72;
   unitsPerEm_ = face_->units_per_EM;
-  if (!isCIDKeyed_ || unitsPerEm_ >= fewestUnits) return;
-  if (FT_Set_Char_Size(face_, 0, usualUnits, pointsPerInch, pointsPerInch) == 0) unitsPerEm_ = usualUnits;
+  if (!isCIDKeyed_) return;
+  const int units = unitsPerEm_ < smallestSize ? usualUnits : unitsPerEm_;
+  if (FT_Set_Char_Size(face_, 0, units, pointsPerInch, pointsPerInch) == 0) unitsPerEm_ = units;
 }
 
 /* Returns the font in a web font (WOFF), which FreeType has unpacked to read it. */

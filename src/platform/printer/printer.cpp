@@ -28,8 +28,7 @@ Paper inLandscape(const Paper& sheet) {
 std::string asCommentText(std::string_view title) {
   constexpr size_t longest = 200;
   std::string text(title.substr(0, longest));
-  std::ranges::replace_if(
-      text, [](char c) { return c < ' ' || c > '~'; }, '?');
+  std::ranges::replace_if(text, [](char c) { return c < ' ' || c > '~'; }, '?');
   return text;
 }
 

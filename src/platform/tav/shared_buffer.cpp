@@ -11,7 +11,7 @@ CTAVSharedBuff::CTAVSharedBuff(size_t size) {
 }
 
 CTAVSharedBuff::CTAVSharedBuff(void* data, size_t size, ReleaseProc release, void* word)
-    : bytes_(new (std::nothrow) Bytes(static_cast<uint8_t*>(data), size, release, word)) {
+    : bytes_(new(std::nothrow) Bytes(static_cast<uint8_t*>(data), size, release, word)) {
   if (!bytes_ && release) release(data, word);
 }
 

@@ -44,9 +44,8 @@ struct XMLParser::Callbacks {
   }
 
   static void characters(void* self, const char* text, int length) {
-    guarded(self, [&](XMLParser& parser) {
-      parser.characterData(utf16({text, static_cast<size_t>(length)}));
-    });
+    guarded(self,
+            [&](XMLParser& parser) { parser.characterData(utf16({text, static_cast<size_t>(length)})); });
   }
 
   static void entityDeclaration(void* self, const char*, int, const char*, int, const char*, const char*,

@@ -195,7 +195,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   void popState();
   void writeMatrix(const Matrix& change);
   template <class T>
-  bool changes(std::optional<T> PrintGStateRec::*field, const T& value);
+  bool changes(std::optional<T> PrintGStateRec::* field, const T& value);
 
   class SimpleOp;
   void writePath();

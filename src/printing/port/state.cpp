@@ -92,7 +92,7 @@ void PDPSPrintPortImpl::SetMatrix(const Matrix& matrix) {
 /* Records `value` as written. Returns true if it differs from the previous value, so that the caller must
  * write it. */
 template <class T>
-bool PDPSPrintPortImpl::changes(std::optional<T> PrintGStateRec::*field, const T& value) {
+bool PDPSPrintPortImpl::changes(std::optional<T> PrintGStateRec::* field, const T& value) {
   return std::exchange(written().*field, value) != value;
 }
 

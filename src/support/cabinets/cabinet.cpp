@@ -151,7 +151,9 @@ void releaseOld(BXCab cabinet, const char* key) {
   Place place = findPlace(cabinet, key);
   int type = place.cabinet ? typeOf(place.entry->second) : int{kBXCabNone};
   if (type != kBXCabPointer && type != kBXCabCabinet) return;
-  { BXCabEntry old = std::exchange(place.entry->second, makeValue<kBXCabNull>()); }
+  {
+    BXCabEntry old = std::exchange(place.entry->second, makeValue<kBXCabNull>());
+  }
   raiseIf(block().cabinets->lateError);
 }
 

@@ -9,7 +9,7 @@ namespace tovk {
 
 /* Returns a procedure of a file system; null if the slot is empty or lies beyond the record's `size`. */
 template <class Procedure>
-Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
+Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::* slot) {
   const Procedure& place = fileSys->*slot;
   size_t end = reinterpret_cast<uintptr_t>(&place + 1) - reinterpret_cast<uintptr_t>(fileSys);
   return fileSys->size >= end ? place : nullptr;
@@ -17,7 +17,7 @@ Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
 
 /* Like procedureOf, but raises err::notImplemented instead of returning null. */
 template <class Procedure>
-Procedure needProcedure(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
+Procedure needProcedure(BXFileSys fileSys, Procedure BXFileSysRec::* slot) {
   Procedure procedure = procedureOf(fileSys, slot);
   require(procedure, err::notImplemented);
   return procedure;

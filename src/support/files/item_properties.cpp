@@ -16,8 +16,7 @@ struct Field {
   size_t offset; /* byte offset in BXFileSysItemPropsRec; for a date, that of its "known" flag */
 };
 
-#define FIELD(name, kind) \
-  { #name, Kind::kind, offsetof(BXFileSysItemPropsRec, name) }
+#define FIELD(name, kind) {#name, Kind::kind, offsetof(BXFileSysItemPropsRec, name)}
 constexpr Field fields[] = {
     FIELD(isThere, flag),
     FIELD(type, small),

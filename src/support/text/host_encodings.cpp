@@ -40,7 +40,7 @@ constexpr HostEncoding hostEncodings[] = {
 };
 
 template <class Key>
-const HostEncoding* findEncoding(Key HostEncoding::*field, Key value) {
+const HostEncoding* findEncoding(Key HostEncoding::* field, Key value) {
   for (const HostEncoding& encoding : hostEncodings)
     if (encoding.*field == value) return &encoding;
   return nullptr;

@@ -17,7 +17,7 @@ CountedPointer<PDWordFinderRec> finderFor(PDDoc doc, PDWordFinder given) {
 /* Calls a callback of the object's text handler ("kind", see kinds.h) at `index` for `page`, which may be
  * -1. Returns `otherwise` when the kind, the callback or the page does not exist. */
 template <class Result, class Procedure, class... Arguments>
-Result askKind(PDDocTextObj object, uint16_t index, Procedure PDTextKindRec::*procedure, Result otherwise,
+Result askKind(PDDocTextObj object, uint16_t index, Procedure PDTextKindRec::* procedure, Result otherwise,
                int32_t page, Arguments... arguments) {
   return edge([&] {
     const PDDocTextObjRec::Kind* kind = required(object).usableKind(index);

@@ -22,7 +22,7 @@ const PDWordRec& given(PDWord word) {
 }
 
 template <class T, class Field>
-void copyField(PDWord word, Field PDWordChar::*field, T* out, size_t size) {
+void copyField(PDWord word, Field PDWordChar::* field, T* out, size_t size) {
   requireGiven(word && out);
   const size_t count = std::min<size_t>(word->length, size);
   const PDWordChar* chars = word->chars;

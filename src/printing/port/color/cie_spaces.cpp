@@ -52,12 +52,15 @@ void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Tri
 }
 
 /* The color engine refers to a procedure for each tone curve, but does not write those of linear curves. Each
- * name is therefore defined as the identity first, behind the line that saves its old value. */
+ * name is therefore defined as the identity first, behind the line that saves its old value. Since
+ * version 2.16 it uses no names, and writes a linear curve as a procedure that returns 1. */
 void defineLinearCurves(String& text) {
   for (size_t at = 0; (at = text.find(" known { ", at)) != String::npos; ++at) {
     const size_t name = text.rfind('/', at);
     text.insert(text.find('\n', at) + 1, text.substr(name, at - name) + " {} def\n");
   }
+  constexpr std::string_view one = "{ 1 }";
+  for (size_t at = 0; (at = text.find(one, at)) != String::npos;) text.replace(at, one.size(), "{}");
 }
 
 /* Writes the profile as a CIE-based space. Returns false, writing nothing, if the profile cannot be

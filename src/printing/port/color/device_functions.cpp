@@ -39,7 +39,7 @@ void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& funct
  * that function (recorded in `field`). `function` comes from the color space and overrides `ofState`,
  * which comes from the graphics state. Null and `zeroFunction()` both mean the device default. */
 void writeIfChanged(PDPSPrintPortImpl& port, FunctionRef function, const std::optional<FunctionRef>& ofState,
-                    std::optional<FunctionRef> PrintGStateRec::*field, ResKind kind, const char* op) {
+                    std::optional<FunctionRef> PrintGStateRec::* field, ResKind kind, const char* op) {
   if (!function && ofState && *ofState != zeroFunction()) function = *ofState;
   if (FunctionEqual((port.written().*field).value_or(FunctionRef()), function)) return;
   WritePSFunction(port, function, kind);
