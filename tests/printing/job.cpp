@@ -444,6 +444,12 @@ TEST(PrintJob, OfAnEncryptedDocumentNeedsItsPermission) {
   EXPECT_RAISE(err::notPermitted, printWith("user"));
 }
 
+TEST(PrintJob, IsCalledByTheTitleInASCII) {
+  const TestDoc doc(pagesWith({corner}, "", {{5, "<</Title<FEFF 0050 0072 0069 0078 00A0 003A 20AC>>>"}}),
+                    "/Info 5 0 R");
+  EXPECT_EQ(occurrences(TestJob(doc).run(), "%%Title: (Prix :?)"), 1u);
+}
+
 TEST(PrintJob, RunsNoCodeOfTheDocument) {
   const std::string code = "\n(RAN) = \n", longText = std::string(64, '\xE9') + "(RAN) =";
   const std::string name = "/A#0A#28RAN#29#3D#0A";

@@ -26,7 +26,8 @@ bool writeComment(PrintJob& job, const char* comment, std::string_view text) {
     readable.clear();
     for (std::string_view left = bytes.get(); !left.empty();) {
       const char32_t character = BXUTF8Decode(left);
-      readable += character < 0x80 ? static_cast<char>(character) : '?';
+      const bool isSpace = character == 0xA0; /* a no-break one, as before a French colon */
+      readable += isSpace ? ' ' : character < 0x80 ? static_cast<char>(character) : '?';
     }
   }
   if (readable.empty()) return false;
