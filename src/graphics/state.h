@@ -15,6 +15,7 @@ struct GraphicsState : BXAlloc {
   const RecursionGuard* innermostGuard = nullptr;
   IPMachine* runningMachine = nullptr; /* the innermost machine that is running; null for none */
   int clientCallbacks = 0;             /* cancel callbacks that are running, inside each other */
+  int clientRuns = 0;                  /* runs that clients have started, inside each other */
   int64_t lastPatternSerial = 0;
   std::array<CacheKey, 4> recentPages; /* keys of the pages whose compiled content is cached, oldest first */
   bool printing = false;               /* true while the running machine is printing */

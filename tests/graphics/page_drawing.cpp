@@ -325,6 +325,16 @@ TEST(PageDrawing, ACallbackOfAWalkMayDrawThePage) {
   EXPECT_EQ(seen, std::vector{0});
 }
 
+TEST(PageDrawing, AWalkThatStartsItselfAgainEndsWithAnError) {
+  DrawnPage page("/X Do", "/XObject<</X 11 0 R>>", {formOf(fillLeft)});
+  static ContentEnumMonitor monitor = {.size = sizeof monitor};
+  monitor.pathProc = [](PDPath, void* data) -> BXBool {
+    PDPageEnumContents(static_cast<PDPage>(data), &monitor, data);
+    return true;
+  };
+  EXPECT_RAISE(err::badNestedContent, PDPageEnumContents(page.handle, &monitor, page.handle));
+}
+
 TEST(PageDrawing, AnEditIsSeenAtOnce) {
   DrawnPage page("/X Do", "/XObject<</X 11 0 R>>", {formOf(fillLeft), formOf(fillRight)});
   EXPECT_EQ(page.draw().at(15, 10), 255);

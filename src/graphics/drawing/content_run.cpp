@@ -6,6 +6,7 @@
 #include "graphics/drawing/content.h"
 #include "graphics/state.h"
 #include "objects/document.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -100,12 +101,19 @@ void failOrNote(PDDoc doc, const RunOptions& options, BXErrorCode cause) {
 }
 
 /* Only clients start such a run, perhaps in a callback of another one. It may need the forms and patterns
- * that are in progress there, so the recursion guards of that run are set aside. */
+ * that are in progress there, so the recursion guards of that run are set aside. Callbacks that start such
+ * runs without end are stopped by the count of runs. */
 RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunOptions& options) {
-  const RecursionGuard* const outerGuard = std::exchange(graphicsState().innermostGuard, nullptr);
-  const auto restore = onExit([&] { graphicsState().innermostGuard = outerGuard; });
+  GraphicsState& thread = graphicsState();
+  ++thread.clientRuns;
+  const RecursionGuard* const outerGuard = std::exchange(thread.innermostGuard, nullptr);
+  const auto restore = onExit([&] {
+    thread.innermostGuard = outerGuard;
+    --thread.clientRuns;
+  });
   RunResult result;
   const BXErrorCode error = unlessDamaged([&] {
+    require(thread.clientRuns <= limits::nestedContent, err::badNestedContent);
     static_cast<PDContentDrawResult&>(result) = machine.Draw(options.bounds.value_or(unboundedRect));
   });
   CachedResResize(content);
