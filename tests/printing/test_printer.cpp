@@ -85,6 +85,8 @@ ATTR collection media-col-database {
   MEMBER collection media-size { MEMBER integer x-dimension 10160 MEMBER integer y-dimension 18062 }
 }
 ATTR collection media-size-supported {
+  MEMBER integer x-dimension 21000 MEMBER integer y-dimension 29700
+},{
   MEMBER rangeOfInteger x-dimension 7620-29700 MEMBER rangeOfInteger y-dimension 12700-43180
 }
 ATTR keyword sides-supported "one-sided","two-sided-long-edge","two-sided-short-edge"
