@@ -402,6 +402,8 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
        {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},
        {"/P<</MCID 0>>BDC (shadow here)Tj 0.6 -0.6 Td (shadow here, once)Tj EMC", "shadow here, once"},
+       {"/P<</MCID 0>>BDC [(one ) -2400 ( three)]TJ 24 0 Td (two)Tj EMC", "one two three"},
+       {"24 0 Td /P<</MCID 0>>BDC (first)Tj EMC -24 0 Td /P<</MCID 1>>BDC (2nd)Tj EMC", "first 2nd"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "

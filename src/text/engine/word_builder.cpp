@@ -156,7 +156,9 @@ bool WordBuilder::relateToLastRun(size_t first) {
     return true;
 
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
-  if (end.position - start > tolerance && (!isTagged(run) || repeatsLine(first))) line_.stepsBack = true;
+  /* The tags of a page order its marked-content sequences, but not the text within one. */
+  const bool isOrdered = isTagged(run) && run.mcid != last.mcid;
+  if (end.position - start > tolerance && (!isOrdered || repeatsLine(first))) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
   return false;
 }
