@@ -398,6 +398,11 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},
        {"/P<</MCID 2>>BDC (x)Tj EMC /P<</MCID 3>>BDC (y)Tj EMC", "once"},
        {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
+       {"/P<</MCID 0>>BDC (cut o)Tj /Span<</ActualText(ff)>>BDC EMC EMC "
+        "/P<</MCID 1>>BDC /Span<</ActualText(fl)>>BDC EMC (next)Tj EMC",
+        "cut o next"},
+       {"/P<</MCID 0>>BDC /Span<</ActualText(A)>>BDC ET 9 9 9 9 re f BT /F 10 Tf 100 600 Td EMC (nd)Tj EMC",
+        "And"},
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
        {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},

@@ -37,6 +37,13 @@ bool isSignatureStatus(const IPExecContext& context) {
   return context.outer && context.outer->outer && isNamed(context, "n4") && isNamed(*context.outer, "FRM");
 }
 
+/* Whether nothing stands between the operator that begins a marked-content sequence and its EMC. */
+bool isEmptySequence(const Operands& begin) {
+  const Vector<Instruction>& instructions = begin.content().instructions;
+  const Instruction* const next = &begin.instruction() + 1;
+  return next != instructions.data() + instructions.size() && next->op == Operator::endMarkedContent;
+}
+
 class PageWalk {
  public:
   PageWalk(PDPage page, PDWordFinderRec& finder, WordList& list, WordEngine& engine);
@@ -186,7 +193,9 @@ void PageWalk::beginSequence(IPMachine& machine, const MonitorEvent& event) {
   KelObj text = tags_ ? tags_->beginSequence(control, event.tag, event.object, machine.execContext().owner)
                       : kelNullObj;
   if (replacement_ || control.flags & PDWordAccessControl::hidden) return;
-  if (isNull(text)) unlessDamaged([&] { text = entryOf(event.object, atoms::ActualText, KelTypeString); });
+  /* Browsers write an empty sequence for a ligature that is clipped away. */
+  if (isNull(text) && !isEmptySequence(event.operands))
+    unlessDamaged([&] { text = entryOf(event.object, atoms::ActualText, KelTypeString); });
   if (isNull(text)) return;
   replacement_ = {text, controls_.size(), offset_, {}};
   if (isUsable(*replacement_) && !textUnits(TextHolder(textFromString(text)).get()).empty())
