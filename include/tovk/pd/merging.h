@@ -4,7 +4,8 @@
  *
  * The source may be the target itself, and may be closed afterwards. Monitors and cancel procedures may be
  * NULL. All three functions raise kBXErrBadParameter for pages that a document does not have, and
- * kBXErrNotPermitted when the security of either document forbids the change. */
+ * kBXErrNotPermitted when the security of either document forbids the change. Pages of an encrypted source
+ * can only be copied with its owner's password, whatever else it permits. */
 #ifndef TOVK_PD_MERGING_H
 #define TOVK_PD_MERGING_H
 

@@ -227,7 +227,9 @@ bool readPDFDate(DateReader in, BXDateRec& date) {
     date = inLocalTime(f);
     return true;
   }
-  if (in.skip("Z") ? !in.atEnd() && !in.skip("00") : !readZone(in, "'", offset)) return false;
+  /* Some programs end a date in UTC with "Z'". */
+  if (in.skip("Z") ? !in.atEnd() && !in.skip("00") && !in.skip("'") : !readZone(in, "'", offset))
+    return false;
   date = inZone(f, offset);
   return true;
 }
