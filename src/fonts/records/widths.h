@@ -73,7 +73,7 @@ class PDFontWidthsRec : public BXAlloc {
  private:
   ShownCode PDFontType0NextWidth(std::string_view& text, bool vertical) const;
 
-  const PDFontWidthsProcs* procs_; /* must be the first member: plug-ins call through it */
+  [[maybe_unused]] const PDFontWidthsProcs* procs_; /* must be first: plug-ins call through it */
   PDCodeReader reader_;
   bool vertical_ = false;
   Vector<PDFontCIDWidths> cidFonts_;
