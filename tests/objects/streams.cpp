@@ -184,6 +184,8 @@ TEST(KelStreams, DataHeldByReferenceIsAWindowOfItsSource) {
     EXPECT_EQ(two->GetByte(), text[i]);
   }
   EXPECT_EQ(source->Tell(), 10u);
+  EXPECT_RAISE(err::sourceTooShort, KelNewStreamInternal(doc, source, 10, true, kelNullObj, kelNullObj,
+                                                         static_cast<int64_t>(text.size()), true));
 }
 
 TEST(KelStreams, ASourceThatHasBecomeShorterIsNotCutOff) {

@@ -79,6 +79,7 @@ std::unique_ptr<KelStreamRec> keepSource(KelDoc doc, const NewData& data) {
   record->position = data.start < 0 ? data.source->Tell() : static_cast<uint64_t>(data.start);
   uint64_t end = data.source->Length();
   uint64_t left = end > record->position ? end - record->position : 0;
+  require(data.length == toTheEnd || data.length <= left, err::sourceTooShort);
   record->source.stream = data.source;
   record->source.start = record->position;
   record->source.length = std::min(data.length, left);
