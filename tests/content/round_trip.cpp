@@ -241,6 +241,16 @@ TEST(RoundTrip, WritesExactBytes) {
   PDEElementSetGState(path.get(), &state, sizeof state);
   PDEContentAddElem(content.get(), kPDEAfterLast, path.get());
   EXPECT_EQ(dataOf(write(content, page.kel(), 0).stream), "1 0 0 rg\n0 i \n10 20 100 0.333 re\nf\n");
+
+  /* A glyph that begins with d1 may not set colors. */
+  for (const auto& [metrics, start] : {std::pair{kPDESetCharWidth, "9 0 d0\n1 0 0 rg\n"},
+                                       std::pair{kPDESetCacheDevice, "9 0 0 0 0 0 d1\n"}}) {
+    const PDEContentAttrs glyph = {.flags = uint32_t{metrics}, .cacheDevice = {fix(9)}};
+    Written written;
+    PDEContentToKelObj(content.get(), kPDEContentToCharProc, &glyph, sizeof glyph, page.kel(), nullptr,
+                       &written.stream, &written.resources);
+    EXPECT_EQ(dataOf(written.stream), start + "0 i \n10 20 100 0.333 re\nf\n"s);
+  }
 }
 
 TEST(RoundTrip, AFilterWithAPredictorCanBeReadBack) {

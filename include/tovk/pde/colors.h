@@ -122,7 +122,8 @@ TOVK_API PDEDeviceNColors PDEDeviceNColorsCreate(const BXFixed* values, int32_t 
 /* Returns one of the tints. */
 TOVK_API BXFixed PDEDeviceNColorsGetColorValue(PDEDeviceNColors colors, int32_t index);
 
-/* Returns the object for a pattern dictionary or stream, whose entries are not checked. */
+/* Returns the object for a pattern dictionary or stream, whose entries are not checked. The cell of an
+ * uncolored pattern (PaintType 2) must not set colors: write it with kPDEContentOmitInitial. */
 TOVK_API PDEPattern PDEPatternCreate(const KelObj* pattern);
 /* Stores the pattern's dictionary or stream. */
 TOVK_API void PDEPatternGetKelObj(PDEPattern pattern, KelObj* obj);

@@ -23,8 +23,9 @@ typedef struct PDEContentAttrs {
 /* Flags of PDEContentToKelObj. */
 enum {
   kPDEContentToPage = 0x001,
-  kPDEContentToForm = 0x002,      /* the stream gets Subtype, BBox and Matrix */
-  kPDEContentToCharProc = 0x004,  /* the stream begins with d1 if kPDESetCacheDevice is set, else with d0 */
+  kPDEContentToForm = 0x002, /* the stream gets Subtype, BBox and Matrix */
+  /* The stream begins with d1 if kPDESetCacheDevice is set, and then sets no colors; else with d0. */
+  kPDEContentToCharProc = 0x004,
   kPDEContentOmitInitial = 0x080, /* parameters that have their initial value are not written */
   kPDEContentBareShadings = 0x100 /* sh is not put between BX and EX */
 };

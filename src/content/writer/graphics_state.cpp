@@ -188,6 +188,7 @@ void PDEContentWriterState::writeParameters(const Painting& painting) {
 /* Writes the fill or stroke color of `owner`; `which` is fillColor or strokeColor. Unless `forced`, nothing
  * is written if that color is already in force. */
 void PDEContentWriterState::writeColor(const SharedGState& owner, uint32_t which, bool forced) {
+  if (isUncolored_) return;
   const bool isFill = which == fillColor;
   const PDEColorSpec& color = isFill ? owner.fill : owner.stroke;
   PDEColorSpec& present = isFill ? tracked_.graphics.fill : tracked_.graphics.stroke;
