@@ -4,6 +4,7 @@
 #include "fonts/encodings/differences.h"
 #include "fonts/records/standard_fonts.h"
 #include "objects/entries.h"
+#include "support/strings.h"
 
 using namespace tovk;
 

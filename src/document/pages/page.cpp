@@ -7,6 +7,7 @@
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
 #include "support/notifications.h"
 

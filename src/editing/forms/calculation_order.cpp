@@ -3,6 +3,7 @@
 #include "editing/containers.h"
 #include "objects/entries.h"
 #include "objects/walks/guarded_walks.h"
+#include "support/atoms.h"
 
 namespace tovk {
 

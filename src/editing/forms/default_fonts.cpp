@@ -5,6 +5,7 @@
 #include "editing/containers.h"
 #include "fonts/encodings/tables.h"
 #include "objects/entries.h"
+#include "support/atoms.h"
 
 namespace tovk {
 namespace {

@@ -47,14 +47,14 @@ void makeAgree(int16_t& usual, int16_t& second) {
 }
 
 void getSimpleWidths(PDFont font, int16_t* widths) {
-  constexpr uint8_t macSpace = 202, windowsSpace = 160, windowsHyphen = 173;
+  constexpr uint8_t space = ' ', hyphen = '-', macSpace = 202, windowsSpace = 160, windowsHyphen = 173;
   const PDFontSimpleWidths& simple = PDFontFindOrMakeWidthsRec(font).simple();
   for (int code = simple.firstCode; code <= simple.lastCode; ++code)
     widths[code] = glyphUnits(simple.widths[code] * 1000.0);
-  if (font->encodingIndex == kPDMacRomanEncoding) makeAgree(widths[' '], widths[macSpace]);
+  if (font->encodingIndex == kPDMacRomanEncoding) makeAgree(widths[space], widths[macSpace]);
   if (font->encodingIndex == kPDWinAnsiEncoding) {
-    makeAgree(widths[' '], widths[windowsSpace]);
-    makeAgree(widths['-'], widths[windowsHyphen]);
+    makeAgree(widths[space], widths[windowsSpace]);
+    makeAgree(widths[hyphen], widths[windowsHyphen]);
   }
 }
 

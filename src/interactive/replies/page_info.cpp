@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "document/date_record.h"
+#include "document/pages/page.h"
 #include "document/pages/page_matrices.h"
 #include "interactive/annotations/annotation.h"
 
