@@ -243,6 +243,17 @@ TEST(RoundTrip, WritesExactBytes) {
   EXPECT_EQ(dataOf(write(content, page.kel(), 0).stream), "1 0 0 rg\n0 i \n10 20 100 0.333 re\nf\n");
 }
 
+/* Some viewers show nothing of a glyph that sets a color after d1. */
+TEST(RoundTrip, AGlyphThatTakesTheColorOfItsTextSetsNone) {
+  const std::pair<const char*, const char*> glyphs[] = {
+      {"9 0 0 0 9 9 d1 0 0 9 9 re f", "9 0 0 0 9 9 d1 1 i 0 0 9 9 re f"},
+      {"9 0 d0 1 0 0 rg 0 0 9 9 re f", "9 0 d0 1 0 0 rg 1 i 0 0 9 9 re f"}};
+  for (const auto& [glyph, expected] : glyphs) {
+    const ContentPage page(glyph);
+    EXPECT_EQ(write(page.parse(), page.kel(), kPDEContentToCharProc).text(), expected);
+  }
+}
+
 TEST(RoundTrip, AFilterWithAPredictorCanBeReadBack) {
   const ContentPage page("0 0 12 34 re f");
   const KelObj params = KelNewDict(page.kel(), false, 0);

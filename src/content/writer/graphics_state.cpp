@@ -177,6 +177,7 @@ void PDEContentWriterState::writeParameters(const Painting& painting) {
   const uint32_t written = tracked_.graphics.wasSetFlags;
   uint32_t wanted = painting.parameters | painting.passedOn;
   if (inheritsState_) wanted &= ownParameters(painting) | written;
+  if (isStencil_) wanted &= ~(fillColor | strokeColor);
   const uint32_t forced = (inheritsState_ ? wanted : painting.parameters) & ~written;
 
   if (wanted & fillColor)

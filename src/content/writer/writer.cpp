@@ -31,7 +31,12 @@ bool holdsBeginText(BXStmRec& content) {
 
 PDEContentWriterState::PDEContentWriterState(KelDoc doc, uint32_t flags, const PDEContentAttrs& attrs,
                                              bool inheritsState)
-    : doc_(doc), flags_(flags), inheritsState_(inheritsState), names_(doc), extGStates_(doc) {
+    : doc_(doc),
+      flags_(flags),
+      inheritsState_(inheritsState),
+      isStencil_(flags & kPDEContentToCharProc && attrs.flags & kPDESetCacheDevice),
+      names_(doc),
+      extGStates_(doc) {
   tracked_.graphics = *defaultState_;
   if (flags & kPDEContentOmitInitial && !inheritsState)
     tracked_.graphics.wasSetFlags = tracked_.text.wasSetFlags = ~0u;

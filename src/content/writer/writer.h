@@ -154,6 +154,8 @@ class PDEContentWriterState : public BXAlloc {
   const KelDoc doc_;
   const uint32_t flags_;
   const bool inheritsState_;
+  /* A glyph that begins with d1 is painted in the color of its text and must not set a color. */
+  const bool isStencil_;
   const GStateRef defaultState_ = PDEAttrIntern(defaultGraphicState());
   /* Uses make_unique instead of a plain `new`: in a member initializer, GCC 12 leaks the memory of a `new`
    * whose constructor throws. */
