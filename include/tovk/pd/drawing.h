@@ -208,10 +208,10 @@ typedef struct PDThumbCreationRec {
   const uint8_t* lookup;    /* the components of each color; NULL for a thumbnail that is not indexed */
 } PDThumbCreationRec;
 
-/* Draws the pages `first` to `last` (or kPDLastPage, kPDAllPages), each at most 106 pixels wide and high, and
- * stores the images as their thumbnails. A NULL `creation` is DeviceRGB; `monitor` may be NULL. A page that
- * cannot be drawn keeps what it had. Raises kBXErrBadParameter for a bad range or record, and
- * kBXErrNotPermitted. */
+/* Draws the pages `first` to `last` (or kPDLastPage), or all when `first` is kPDAllPages, each at most 106
+ * pixels wide and high, and stores the images as their thumbnails. A NULL `creation` is DeviceRGB; `monitor`
+ * may be NULL. A page that cannot be drawn keeps what it had. Raises kBXErrBadParameter for a bad range or
+ * record, and kBXErrNotPermitted. */
 TOVK_API void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
                                 const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
                                 void* cancelData);
