@@ -189,7 +189,8 @@ TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawPr
 
 /* ---- The marks of a page ---- */
 
-/* The box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. */
+/* A box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. Text
+ * counts by the box of its font, so the letters may end some points inside. */
 TOVK_API void PDPageGetBBox(PDPage page, BXFixedRect* box);
 /* As PDPageGetBBox, joined with the rectangles of the annotations that are drawn. */
 TOVK_API void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box);
