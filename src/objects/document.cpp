@@ -117,7 +117,7 @@ KelObj KelDocGetEncryptDict(KelDoc doc) {
   return edge([&] { return required(doc).encrypt; });
 }
 void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt) { doc->encrypt = encrypt; }
-void* KelDocGetPDDoc(KelDoc doc) { return doc->pdDoc; }
+void* KelDocGetPDDoc(KelDoc doc) { return doc ? doc->pdDoc : nullptr; }
 void KelDocSetPDDoc(KelDoc doc, void* pdDoc) { doc->pdDoc = pdDoc; }
 uint32_t KelDocGetSerial(KelDoc doc) { return doc->serial; }
 BXBool KelDocWasRepaired(KelDoc doc) { return doc->repaired; }

@@ -242,6 +242,7 @@ uint64_t KelDocLimit(KelDoc doc, const limits::Growing& limit);
 
 void KelDocSetRoot(KelDoc doc, KelObj root);
 void KelDocSetInfoDict(KelDoc doc, KelObj info);
+/* Returns null for null, which is the document of an object whose document was closed. */
 void* KelDocGetPDDoc(KelDoc doc);
 void KelDocSetPDDoc(KelDoc doc, void* pdDoc);
 uint32_t KelDocGetSerial(KelDoc doc);

@@ -249,7 +249,7 @@ TEST(RoundTrip, WritesExactBytes) {
     Written written;
     PDEContentToKelObj(content.get(), kPDEContentToCharProc, &glyph, sizeof glyph, page.kel(), nullptr,
                        &written.stream, &written.resources);
-    EXPECT_EQ(dataOf(written.stream), start + "0 i \n10 20 100 0.333 re\nf\n"s);
+    EXPECT_EQ(dataOf(written.stream), std::string(start) + "0 i \n10 20 100 0.333 re\nf\n");
   }
 }
 

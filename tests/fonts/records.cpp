@@ -48,6 +48,8 @@ TEST(FontRecords, WhatIsNoFontIsRefused) {
 
   PDFont stale = FontDoc(type1).font();
   EXPECT_RAISE(err::badParameter, PDFontGetSubtype(stale));
+  const KelObj dictionaryOfClosed = FontDoc(type1).object(3);
+  EXPECT_EQ(PDFontFromKelObj(dictionaryOfClosed), nullptr);
 }
 
 TEST(FontRecords, OneRecordForEachDictionary) {

@@ -189,7 +189,8 @@ TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawPr
 
 /* ---- The marks of a page ---- */
 
-/* The box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. */
+/* A box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. Text
+ * counts by the box of its font, so the letters may end some points inside. */
 TOVK_API void PDPageGetBBox(PDPage page, BXFixedRect* box);
 /* As PDPageGetBBox, joined with the rectangles of the annotations that are drawn. */
 TOVK_API void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box);
@@ -208,10 +209,10 @@ typedef struct PDThumbCreationRec {
   const uint8_t* lookup;    /* the components of each color; NULL for a thumbnail that is not indexed */
 } PDThumbCreationRec;
 
-/* Draws the pages `first` to `last` (or kPDLastPage, kPDAllPages), each at most 106 pixels wide and high, and
- * stores the images as their thumbnails. A NULL `creation` is DeviceRGB; `monitor` may be NULL. A page that
- * cannot be drawn keeps what it had. Raises kBXErrBadParameter for a bad range or record, and
- * kBXErrNotPermitted. */
+/* Draws the pages `first` to `last` (or kPDLastPage), or all when `first` is kPDAllPages, each at most 106
+ * pixels wide and high, and stores the images as their thumbnails. A NULL `creation` is DeviceRGB; `monitor`
+ * may be NULL. A page that cannot be drawn keeps what it had. Raises kBXErrBadParameter for a bad range or
+ * record, and kBXErrNotPermitted. */
 TOVK_API void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
                                 const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
                                 void* cancelData);

@@ -35,9 +35,9 @@ typedef struct PDFontFlags {
 typedef BXBool (*PDFontEnumProc)(PDFont font, PDFontFlags* flags, void* clientData);
 typedef BXBool (*PDLoadedFontEnumProc)(PDFont font, void* clientData);
 
-/* Calls `procedure` once for each font in the resources of the pages `first` to `last` (or kPDLastPage,
- * kPDAllPages), with those of their forms, patterns and annotations. Damaged fonts and pages are left out.
- * `monitor` may be NULL. */
+/* Calls `procedure` once for each font in the resources of the pages `first` to `last` (or kPDLastPage), or
+ * of all when `first` is kPDAllPages, with those of their forms, patterns and annotations. Damaged fonts and
+ * pages are left out. `monitor` may be NULL. */
 TOVK_API void PDDocEnumFonts(PDDoc doc, int32_t first, int32_t last, PDFontEnumProc procedure,
                              void* clientData, const BXProgressMonitorProcs* monitor, void* monitorData);
 /* Calls `procedure` for each font that has been used or asked for so far, except for CIDFonts. */
@@ -173,9 +173,10 @@ TOVK_API BXBool PDFontXlateString(PDFont font, const uint8_t* codes, uint8_t* ou
 /* Reorders 256 widths by font code into 256 by host code. */
 TOVK_API void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out);
 
-/* Translates a string shown in the font into the host encoding, by the font's ToUnicode CMap if it has one.
- * Writes at most `size` bytes, without a terminator, and returns how many; with a NULL `out`, returns the
- * size needed. Raises kBXErrBadCMap or kBXErrNoCMap for a CMap that is damaged or missing. */
+/* Translates a string shown in the font into the host encoding, by the font's ToUnicode CMap if it has one. A
+ * CJK font without that CMap gives the code page of its own language instead, such as Shift-JIS. Writes at
+ * most `size` bytes, without a terminator, and returns how many; with a NULL `out`, returns the size needed.
+ * Raises kBXErrBadCMap or kBXErrNoCMap for a CMap that is damaged or missing. */
 TOVK_API int32_t PDFontXlateToHost(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                    int32_t size);
 /* As PDFontXlateToHost, into UTF-16 with the high byte first. If the font has a ToUnicode CMap and the text

@@ -26,7 +26,9 @@ enum {
   kPDEContentToForm = 0x002, /* the stream gets Subtype, BBox and Matrix */
   /* The stream begins with d1 if kPDESetCacheDevice is set, and then sets no colors; else with d0. */
   kPDEContentToCharProc = 0x004,
-  kPDEContentOmitInitial = 0x080, /* parameters that have their initial value are not written */
+  /* Parameters that have their initial value are not written. Needed for an uncolored tiling pattern, which
+   * must not set colors. */
+  kPDEContentOmitInitial = 0x080,
   kPDEContentBareShadings = 0x100 /* sh is not put between BX and EX */
 };
 
@@ -82,7 +84,7 @@ TOVK_API PDEColorSpace PDEContentGetDefaultColorSpace(PDEContent content, BXAtom
 TOVK_API int32_t PDEContentSetDefaultColorSpace(PDEContent content, BXAtom name, PDEColorSpace space);
 
 /* Returns how many distinct fonts, PDEXObjects or color spaces the elements use, and stores them (borrowed)
- * in `objects` unless that is NULL. Does not look into forms. */
+ * in `objects` unless that is NULL. Device color spaces do not count. Does not look into forms. */
 TOVK_API int32_t PDEContentGetResources(PDEContent content, int32_t kind, PDEObject* objects);
 /* Adds the resources of `source` to `destination`, a dictionary of `doc`. Nothing is renamed: where both have
  * a name, `destination` keeps its own. */
@@ -107,7 +109,7 @@ TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, P
  * was written to. PDPageSetPDEContent does that by itself. */
 TOVK_API void PDEContentSetPage(PDEContent content, KelObj page);
 /* Tells the marked-content references in this content which stream the content was written to. Call it for a
- * stream that is not a page's Contents. */
+ * stream that is not a page's Contents, and PDEContentSetPage for the page that shows the stream. */
 TOVK_API void PDEContentSetContainingStream(PDEContent content, KelObj stream);
 /* Tells the marked-content references in this content which object, such as an annotation, owns the stream
  * that the content was written to. */

@@ -19,8 +19,8 @@ TOVK_API void PDDocEnumOCGs(PDDoc doc, PDOCGEnumProc procedure, void* clientData
  * decides how it starts when the document is opened. Viewers list it among the layers only when it is in the
  * order (PDOCConfigSetOCGOrder). DocDidChangeOC is not sent when this function fails. */
 TOVK_API PDOCG PDOCGCreate(PDDoc doc, BXText name);
-/* Returns the group of a dictionary, adding it to its document's groups if needed; NULL for any other type.
- */
+/* Returns the group of a dictionary, adding it to its document's groups if needed; NULL for an object that is
+ * no dictionary. The Type is not checked: never pass a membership (OCMD). */
 TOVK_API PDOCG PDOCGCreateFromKelObj(KelObj dict);
 /* Returns the group of a dictionary, or NULL when its document does not list it. */
 TOVK_API PDOCG PDOCGGetFromKelObj(KelObj dict);
