@@ -36,7 +36,8 @@ typedef struct PDWatermarkTextParamsRec {
   PDColorValueRec color;
 } PDWatermarkTextParamsRec;
 
-/* Adds what `page`, of any document, shows within its crop box, without its annotations. */
+/* Adds what `page`, of any document, shows within its crop box, without its annotations. Raises for a damaged
+ * page: see the preference RepairContent (PDEPrefGet). */
 TOVK_API void PDDocAddWatermarkFromPDPage(PDDoc doc, PDPage page, const PDWatermarkParamsRec* params);
 /* Adds a line of text. A subset of the font is embedded, unless it is one of the standard 14 or its license
  * forbids that. Raises kBXErrBadParameter for a NULL font, an empty text, and a character that the font or

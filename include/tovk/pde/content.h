@@ -99,6 +99,8 @@ TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const
  * user space, or to the media box when `box` is NULL. The page's layers become layers of `doc`, in their
  * present states.
  *
+ * Raises for a page or appearance that is damaged: see the preference RepairContent (PDEPrefGet).
+ *
  * Each call copies the fonts and images of a page of another document anew. When you place many pages, save
  * with kPDSaveMergeFonts and kPDSaveRemoveDuplicates, which keep one of each. */
 TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,

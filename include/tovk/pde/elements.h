@@ -30,8 +30,8 @@ TOVK_API void PDEElementSetGState(PDEElement element, const PDEGraphicState* sta
 /* Stores the matrix from the element's own space to that of the content. That of a form does not include the
  * Matrix entry of the form: see PDEFormGetContent. */
 TOVK_API void PDEElementGetMatrix(PDEElement element, BXFixedMatrix* matrix);
-/* Sets the matrix of a path, image, form or shading. Text raises kBXErrWrongPDEObjectType, other elements
- * kBXErrBadParameter. */
+/* Sets the matrix of a path, image, form or shading. The element's clip, pattern and soft mask stay where
+ * they are. Text raises kBXErrWrongPDEObjectType, other elements kBXErrBadParameter. */
 TOVK_API void PDEElementSetMatrix(PDEElement element, const BXFixedMatrix* matrix);
 /* Returns the element's clip, borrowed, or NULL when it is not clipped. Other elements may share the clip. */
 TOVK_API PDEClip PDEElementGetClip(PDEElement element);
