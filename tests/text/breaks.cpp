@@ -197,6 +197,9 @@ TEST(Breaks, FakeBoldIsReadOnce) {
               "SAINT village")
         << shift;
   expectWords({{"(Hello all) Tj 0.3 0 Td (Hello all) Tj", "Hello all"},
+               {"(My o) Tj /Span<</ActualText(ffi)>>BDC (x) Tj EMC (ce) Tj 0.4 0 Td "
+                "(My o) Tj /Span<</ActualText(ffi)>>BDC (x) Tj EMC (ce) Tj",
+                "My office"},
                {"[(a) 570 (a) (l) 570 (l) (l) 570 (l)] TJ", "all"},
                {"(one) Tj (two) ' 0.5 12.5 Td (one) Tj (two) '", "one\ntwo"},
                {"(one) Tj (two) ' 3 12 Td (one) Tj", "one\ntwo\none"}});

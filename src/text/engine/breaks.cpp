@@ -127,8 +127,10 @@ bool WordBuilder::dropDuplicate(size_t at) {
   if (end == chars_.size()) return false;
 
   const PDTextRunChar& twin = chars_[end];
-  if (twin.code != character.code || twin.sourceCode != character.sourceCode ||
-      twin.advance != character.advance || twin.byteCount != character.byteCount)
+  /* The advance of an ActualText is the difference of two rounded positions. */
+  const bool isAsWide = std::abs(twin.advance - character.advance) <= character.advance / 256;
+  if (twin.code != character.code || twin.sourceCode != character.sourceCode || !isAsWide ||
+      twin.byteCount != character.byteCount)
     return false;
   const PDTextRun &run = chain_.runOf(character), &twinRun = chain_.runOf(twin);
   if (!run.hasBox || !twinRun.hasBox || !run.hasDirectionOf(twinRun) || run.ocTag != twinRun.ocTag)
