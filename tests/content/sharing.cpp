@@ -3,6 +3,7 @@
 #include "objects/dictionary.h"
 #include "objects/walks/deep_equal.h"
 #include "page.h"
+#include "support/streams/kinds.h"
 #include "tovk/pd/saving.h"
 #include "tovk/pdoc.h"
 

@@ -6,6 +6,7 @@
 #include "pdf.h"
 #include "raises.h"
 #include "support/notifications.h"
+#include "tovk/pd/merging.h"
 
 using namespace tovk;
 

@@ -11,6 +11,7 @@
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "raises.h"
+#include "tovk/pd/merging.h"
 
 using namespace tovk;
 

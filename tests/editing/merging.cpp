@@ -11,6 +11,7 @@
 #include "interactive/entries.h"
 #include "objects/streams/stream.h"
 #include "tovk/pde/page_content.h"
+#include "tovk/pdoc.h"
 
 namespace tovk {
 namespace {

@@ -202,9 +202,11 @@ TEST(DCT, ComponentsMayShareAnIdentifier) {
   Bytes jpeg = encode(readFile("dct-440.raw"), paramsFor(3));
   const Bytes expected = decode(jpeg);
   const uint8_t frameMarker[] = {0xFF, SOF0}, scanMarker[] = {0xFF, SOS};
-  const auto frame = std::ranges::search(jpeg, frameMarker).end(),
-             scan = std::ranges::search(jpeg, scanMarker).end();
-  for (int i = 0; i < 3; ++i) frame[8 + 3 * i] = scan[3 + 2 * i] = 0;
+  const auto find = [&](const uint8_t(&marker)[2]) {
+    return std::search(jpeg.begin(), jpeg.end(), marker, std::end(marker));
+  };
+  const auto frame = find(frameMarker), scan = find(scanMarker);
+  for (int i = 0; i < 3; ++i) frame[10 + 3 * i] = scan[5 + 2 * i] = 0;
   EXPECT_EQ(decode(jpeg), expected);
 }
 

@@ -145,7 +145,7 @@ TEST(EmbeddedFonts, ADamagedOrIgnoredProgramIsSubstituted) {
                               descriptor(32, "/FontFile3 4 0 R");
   std::vector<uint8_t> withoutGlyphs = makeTrueType({});
   constexpr std::string_view maxp = "maxp";
-  *std::ranges::search(withoutGlyphs, maxp).begin() = 'x';
+  *std::search(withoutGlyphs.begin(), withoutGlyphs.end(), maxp.begin(), maxp.end()) = 'x';
   for (const std::string& program : {streamOf("no font"), programOf(withoutGlyphs)}) {
     const FontDoc damaged(entries, {{4, program}});
     EXPECT_EQ(characterShown(damaged, "A"), U'A');

@@ -36,9 +36,9 @@ Program trianglesWithout(uint32_t tag) {
 
 Program replaced(Program program, std::string_view from, std::string_view to) {
   const Program wanted = bytesOf(from);
-  const auto found = std::ranges::search(program, wanted);
-  EXPECT_FALSE(found.empty());
-  program.insert(program.erase(found.begin(), found.end()), to.begin(), to.end());
+  const auto found = std::search(program.begin(), program.end(), wanted.begin(), wanted.end());
+  EXPECT_NE(found, program.end());
+  program.insert(program.erase(found, found + static_cast<ptrdiff_t>(wanted.size())), to.begin(), to.end());
   return program;
 }
 
@@ -108,7 +108,9 @@ TEST(SloppyFonts, ProgramsAreRepaired) {
   const SfntTables wrapped = {{fourCharacters("CFF "), {cff.begin(), cff.end()}}};
   Program cutGlyphs = trueType, wideOffsets = cff;
   constexpr size_t lengthInEntry = 12; /* the offset of the length in an entry of the table directory */
-  std::ranges::search(cutGlyphs, bytesOf("glyf"))[lengthInEntry + 1] = 1;
+  const Program glyphTable = bytesOf("glyf");
+  std::search(cutGlyphs.begin(), cutGlyphs.end(), glyphTable.begin(), glyphTable.end())[lengthInEntry + 1] =
+      1;
   wideOffsets[3] = 9;
   const struct {
     const char* fault;
