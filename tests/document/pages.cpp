@@ -1,5 +1,6 @@
 #include <random>
 
+#include "document/pages/page.h"
 #include "document/pages/page_tree.h"
 #include "objects/error_codes.h"
 #include "objects/xref/object_table.h"
@@ -73,6 +74,19 @@ TEST(Pages, AHandleFollowsItsPage) {
   PDPageRelease(held);
   PDDocClose(doc);
   EXPECT_RAISE(err::badParameter, PDPageGetNumber(held));
+}
+
+TEST(Pages, AllMayBeHeldWhileOthersAreAdded) {
+  constexpr int count = 4000;
+  PDDoc doc = PDDocCreate();
+  std::vector<PDPage> held;
+  const clock_t start = clock();
+  for (int i = 0; i < count; ++i) held.push_back(PDDocCreatePage(doc, kPDLastPage, letterBox));
+  EXPECT_LT(clock() - start, 4 * CLOCKS_PER_SEC);
+  held.insert(held.begin() + 1000, PDDocCreatePage(doc, 999, letterBox));
+  for (int i = 0; i <= count; ++i) ASSERT_EQ(PDPageGetNumber(held[i]), i);
+  for (PDPage page : held) PDPageRelease(page);
+  PDDocClose(doc);
 }
 
 /* The positions of a huge node's kids are noted, and notes go out of date. */

@@ -1,9 +1,9 @@
 /* Cabinets.
  *
- * A cabinet holds typed values under names. A put raises kBXErrBadParameter for a key that is not allowed.
- * A key is a name of letters, digits, spaces and "_", or a path of names joined by ":" that leads through
- * cabinets in cabinets. A put under a NULL key appends under the next free number. A put whose path
- * leads through another value than a cabinet stores nothing.
+ * A cabinet holds typed values under names. A put raises kBXErrBadParameter for a key that is not allowed. A
+ * key is a name of letters, digits, spaces and "_", or a path of names joined by ":" that leads through
+ * cabinets in cabinets. A put under a NULL key appends: its key is the number of entries, or the next number
+ * that is free. A put whose path leads through another value than a cabinet stores nothing.
  *
  * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put
  * raises. When a put stores nothing, a cabinet stays the caller's, and the other values are freed. A NULL

@@ -75,7 +75,8 @@ TOVK_API void BXDateCalendarDiff(BXDate a, BXDate b, BXCalendarTimeSpan* result)
 TOVK_API void BXDateAddTimeSpan(BXDate date, BXTimeSpan span);
 /* Moves the date back. */
 TOVK_API void BXDateSubtractTimeSpan(BXDate date, BXTimeSpan span);
-/* Moves the date forward by years and months first, then by the rest. */
+/* Moves the date forward by years and months first, then by the rest. A day that the month lacks runs over
+ * into the next: 31 January and one month is 2 or 3 March. */
 TOVK_API void BXDateAddCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span);
 /* Moves the date back by years and months first, then by the rest. The years and months do not take the
  * date below the year 0. */

@@ -87,7 +87,8 @@ TOVK_API void PDDocAcquire(PDDoc doc);
 /* The same as PDDocClose. */
 TOVK_API void PDDocRelease(PDDoc doc);
 /* Releases a reference; the last one closes the document and drops its unsaved changes. Pages that are
- * still acquired keep it open. NULL is ignored. */
+ * still acquired keep it open; release them first, for after that it closes only when this thread opens or
+ * closes another document. NULL is ignored. */
 TOVK_API void PDDocClose(PDDoc doc);
 
 typedef BXBool (*PDDocEnumProc)(PDDoc doc, void* clientData); /* returns 0 to stop */

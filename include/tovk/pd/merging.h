@@ -13,7 +13,7 @@
 
 enum {
   /* Copy all bookmarks of the source, under a new top-level bookmark that has the source's file name as its
-   * title. A target without pages gets them without that bookmark. */
+   * title (none if it has no file). A target without pages gets them without that bookmark. */
   kPDInsertBookmarks = 0x0001,
   /* Copy the article threads, with their beads on the inserted pages. */
   kPDInsertThreads = 0x0002,

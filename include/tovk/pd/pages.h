@@ -174,7 +174,7 @@ TOVK_API PDTrans PDTransNew(PDDoc doc, BXAtom style, BXFixed seconds);
 TOVK_API PDTrans PDTransNewFromKelDoc(KelDoc doc, BXAtom style, BXFixed seconds);
 /* The style; the atom of "Unknown" when it cannot be read. */
 TOVK_API BXAtom PDTransGetSubtype(PDTrans trans);
-/* How long the effect takes, in seconds; 1 by default. */
+/* How long the effect takes, in seconds; 1 by default. Raises for PDTransNull(). */
 TOVK_API BXFixed PDTransGetDuration(PDTrans trans);
 /* Whether the page has a Trans entry, valid or not. */
 TOVK_API BXBool PDPageHasTransition(PDPage page);
@@ -227,7 +227,8 @@ typedef void (*PDPageStmStringProc)(const char* bytes, int32_t length, void* cli
 
 /* Reads the next token of decoded page contents, and returns the number of bytes taken. A string of 256 bytes
  * or more goes to `overflow` instead of the token; when `overflow` is NULL, the token gets its first 256
- * bytes. Raises kBXErrUnknownPageToken, and kBXErrOutOfRange for a real that no BXFixed holds. */
+ * bytes. Raises kBXErrUnknownPageToken, and kBXErrOutOfRange for a real that no BXFixed holds, which sound
+ * files have too; the next call then goes on behind it. */
 TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow,
                                    void* clientData, PDPageStmToken* token);
 

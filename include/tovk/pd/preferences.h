@@ -54,7 +54,8 @@ TOVK_API void PDPrefSetAnnotZoomFactor(float factor);
 TOVK_API BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
 /* Sets whether annotations of this subtype are left out. */
 TOVK_API void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on);
-/* Sets whether installed fonts may stand in for fonts that are not embedded; on by default. */
+/* Sets whether installed fonts may stand in for fonts that are not embedded; on by default. Set it before a
+ * document is drawn or read: a font keeps what stands in for it. */
 TOVK_API void PDPrefSetUseLocalFonts(BXBool on);
 /* Empties the library's caches until `bytes` bytes of memory are available or nothing is left, as
  * BXPurgeMemory does. */

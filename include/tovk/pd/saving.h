@@ -89,7 +89,7 @@ typedef struct PDDocSaveParamsRec {
  *
  * Raises kBXErrFileChanged if another program has cut off or rewritten the document's file, so that the
  * document is no longer complete; and, for a save to its own file, also if there is something new in that
- * file's place. PDDocSync then reads the new file, and a full save to its path replaces it.
+ * file's place. PDDocSync then reads the new file, and a full save to its path with kPDSaveAdopt replaces it.
  *
  * Also raises kBXErrNotPermitted, the errors of files, and kBXErrBadParameter for a new document without a
  * path, and while the document is being saved: in its callbacks and notifications, up to DocDidSave, where

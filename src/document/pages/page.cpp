@@ -160,14 +160,14 @@ void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page) {
   }
 }
 
-void PDDocRenumberPageRecords(PDDoc doc) {
+void PDDocRenumberPageRecords(PDDoc doc, int32_t unmoved) {
   for (const auto& record : checked(doc).pages.records) {
     if (record->index < 0) continue;
     PDPageFlushCachedContent(*record);
-    if (record->holders > 0)
-      ignoreErrors([&] { updateIndex(*record); });
-    else
+    if (record->holders == 0)
       freeRecord(*record);
+    else if (record->index >= unmoved)
+      ignoreErrors([&] { updateIndex(*record); });
   }
   doc->pages.changed.clear();
 }

@@ -60,8 +60,9 @@ class AcquiredPDPage : NotCopied {
  * document's number of pages. Raises for pages that the document does not have. */
 void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* count);
 
-/* Updates the page index of every record after the page tree has changed. */
-void PDDocRenumberPageRecords(PDDoc doc);
+/* Updates the page indexes of the records after the page tree has changed. The first `unmoved` pages have
+ * kept theirs: a client may hold all pages while it adds one after the other. */
+void PDDocRenumberPageRecords(PDDoc doc, int32_t unmoved = 0);
 /* After the document was reloaded: points each held record to the page that now has its index. */
 void PDDocReloadPageRecords(PDDoc doc);
 /* Adds flags to the page's entry in PageCache::changed. */

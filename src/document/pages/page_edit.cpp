@@ -52,7 +52,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
     PDPageTreeInsertPage(doc.kel, doc.pagesRoot, page, after);
     overrideInherited(doc, page, mediaBox);
     doc.pageCount = -1;
-    PDDocRenumberPageRecords(&doc);
+    PDDocRenumberPageRecords(&doc, after + 1);
     PDDocShiftPageLabelsForInsert(&doc, after, 1);
   });
   if (code) {

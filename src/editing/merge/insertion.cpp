@@ -74,7 +74,7 @@ class Insertion {
       target_->pageCount = -1;
       if (error_ && attempt([&] { PDMergeRollback(); })) error_ = err::rollbackFailed;
     }
-    PDDocRenumberPageRecords(target_);
+    PDDocRenumberPageRecords(target_, after_ + 1);
     if (!pages_.empty()) complete();
     announce();
     raiseIf(error_);
