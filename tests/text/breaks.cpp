@@ -200,6 +200,9 @@ TEST(Breaks, FakeBoldIsReadOnce) {
                {"(My o) Tj /Span<</ActualText(ffi)>>BDC (x) Tj EMC (ce) Tj 0.4 0 Td "
                 "(My o) Tj /Span<</ActualText(ffi)>>BDC (x) Tj EMC (ce) Tj",
                 "My office"},
+               {"/Span<</ActualText(one row)>>BDC (xxxxxxxxxxxxxxxxxxxxxxxx) Tj EMC "
+                "/Span<</ActualText(one row)>>BDC (xxxxxxxxxxxxxxxxxxxxxxxx) ' EMC",
+                "one row\none row"},
                {"[(a) 570 (a) (l) 570 (l) (l) 570 (l)] TJ", "all"},
                {"(one) Tj (two) ' 0.5 12.5 Td (one) Tj (two) '", "one\ntwo"},
                {"(one) Tj (two) ' 3 12 Td (one) Tj", "one\ntwo\none"}});

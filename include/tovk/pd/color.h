@@ -19,8 +19,9 @@
 TOVK_API BRError PDPrefSetWorkingGray(const void* iccData, int32_t length);
 /* As PDPrefSetWorkingGray, for DeviceRGB. */
 TOVK_API BRError PDPrefSetWorkingRGB(const void* iccData, int32_t length);
-/* As PDPrefSetWorkingGray, for DeviceCMYK. When it is off, DeviceCMYK is converted with the built-in profile,
- * and other colors are drawn into CMYK pixel buffers as their plain complements, without black. */
+/* As PDPrefSetWorkingGray, for DeviceCMYK. When it is off, DeviceCMYK is converted with the built-in profile.
+ * When that for DeviceRGB is off too, DeviceRGB is drawn into CMYK pixel buffers as its plain complement,
+ * without black. */
 TOVK_API BRError PDPrefSetWorkingCMYK(const void* iccData, int32_t length);
 
 /* As PDPrefSetWorkingGray, with a profile of the color engine. The caller keeps its own reference. */

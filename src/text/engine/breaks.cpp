@@ -140,7 +140,7 @@ bool WordBuilder::dropDuplicate(size_t at) {
   const float tolerance = std::max(character.advance, run.height() / 3) / 8;
   if (std::abs(twin.position - character.position) > tolerance && !isShadow(chain_, character, twin))
     return false;
-  if (std::abs(twinRun.baseline - run.baseline) > std::max(tolerance, run.height() / 8)) return false;
+  if (std::abs(twinRun.baseline - run.baseline) > run.height() / 8) return false;
 
   for (; at < end; ++at) {
     chars_[at].classes = 0;
