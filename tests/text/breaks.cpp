@@ -419,6 +419,9 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC",
         "H2O\nnext"},
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC 0 -45 Td /P<</MCID 5>>BDC (part)Tj EMC",
+        "H2O\nnext\npart"},
        {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "0 20 Td /P<</MCID 4>>BDC (* )Tj EMC",
         "* item\nnext"},

@@ -13,6 +13,11 @@ bool follows(const PDTextRun& run, const PDTextRun& next) {
          std::abs(next.start - run.end) < larger / 8;
 }
 
+/* Whether `initial` is as high as some lines of `text`. A letter with an exponent is not. */
+bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
+  return initial.height() > 1.75f * text.height();
+}
+
 }  // namespace
 
 void LateText::add(size_t first) {
@@ -20,12 +25,13 @@ void LateText::add(size_t first) {
   firstCharacters_.push_back(first);
   places_.push_back({run + 1, run});
   previousInBlock_.push_back(run);
-  const uint64_t block = chain_.runs[run].block;
-  if (block == 0) return;
-  const auto [last, isFirst] = lastInBlock_.try_emplace(block, run);
+  if (chain_.runs[run].block == 0) return;
+  const auto [entry, isFirst] = blocks_.try_emplace(chain_.runs[run].block, Block{run});
   if (isFirst) return;
-  const size_t previous = previousInBlock_[run] = std::exchange(last->second, run);
-  if (previous + 1 < run || places_[previous].isLate()) findPlace(run);
+  Block& block = entry->second;
+  const size_t previous = previousInBlock_[run] = std::exchange(block.last, run);
+  if (previous + 1 < run || block.hasLateText) findPlace(run);
+  block.hasLateText |= places_[run].wasMoved();
 }
 
 /* Whether the run that was drawn next leaves no gap. */
@@ -33,38 +39,40 @@ bool LateText::isContinued(size_t run) const {
   return run + 2 < places_.size() && follows(chain_.runs[run], chain_.runs[run + 1]);
 }
 
-/* Searches the block for a run that the late one follows or precedes. What goes on where the text drawn
- * before it ends stays with that, and so does late text without a neighbor, which may be on the next line. */
+/* Searches the block for a run that the late one follows or precedes. */
 void LateText::findPlace(size_t run) {
   constexpr size_t mostSearched = 10'000'000; /* on the whole page, in case its file is hostile */
-  constexpr float leastDropCap = 1.75f; /* in heights of the other text; a letter with an exponent has less */
   PDTextRun& late = chain_.runs[run];
+  if (follows(chain_.runs[run - 1], late)) {
+    if (places_[run - 1].wasMoved()) places_[run].position = places_[run - 1].position;
+    return;
+  }
+
   const size_t previous = previousInBlock_[run];
-  size_t other = previous;
-  const bool goesOn = follows(chain_.runs[run - 1], late);
-  while (!goesOn && searched_++ < mostSearched) {
-    PDTextRun& neighbor = chain_.runs[other];
-    if (follows(neighbor, late) && !isContinued(other)) {
-      /* A drop cap is drawn before all other text. It goes to its paragraph. */
-      const bool isInitial =
-          previousInBlock_[previous] == previous && neighbor.height() > leastDropCap * late.height();
-      if (isInitial)
-        places_[other].position = run + 1;
+  size_t behind = run; /* the run that the late one precedes */
+  for (size_t other = previous; searched_++ < mostSearched; other = previousInBlock_[other]) {
+    const PDTextRun& neighbor = chain_.runs[other];
+    const bool isDropCap = isDropCapOf(late, neighbor);
+    if (!isDropCap && follows(neighbor, late) && !isContinued(other)) {
+      late.startsBlock = false;
+      if (previousInBlock_[previous] == previous && isDropCapOf(neighbor, late))
+        places_[other].position = run + 1; /* the drop cap goes to its paragraph */
       else
         places_[run].position = places_[other].position;
-      late.startsBlock = false;
       return;
     }
-    if (follows(late, neighbor) && !places_[other].isLate() && (other == 0 || !isContinued(other - 1))) {
-      places_[run].position = other;
-      late.startsBlock = std::exchange(neighbor.startsBlock, false);
-      return;
+    if (follows(late, neighbor) && !places_[other].wasMoved() && (other == 0 || !isContinued(other - 1))) {
+      behind = other;
+      if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
     if (previousInBlock_[other] == other) break;
-    other = previousInBlock_[other];
   }
-  if (places_[run - 1].isLate() && (goesOn || previous + 1 == run))
-    places_[run].position = places_[run - 1].position;
+  if (behind != run) {
+    places_[run].position = behind;
+    late.startsBlock = std::exchange(chain_.runs[behind].startsBlock, false);
+  } else if (previous + 1 == run && places_[previous].wasMoved() && chain_.runs[previous].mcid == late.mcid) {
+    places_[run].position = places_[previous].position; /* the next line of late text */
+  }
 }
 
 void LateText::handOn(bool wiping) {

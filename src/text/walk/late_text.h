@@ -1,8 +1,8 @@
 /* Puts text that a tagged page draws late back into its line.
  *
  * Browsers draw text that a style sheet has moved or made transparent after all other text: the raised digit
- * of "25 m²", for example. Its structure element tells which paragraph it belongs to, and its place on the
- * page where it fits in there. */
+ * of "25 m²", for example. They may draw a drop cap before all other text. The structure element of such text
+ * tells which paragraph it belongs to, and its place on the page where it fits in there. */
 #pragma once
 
 #include "text/engine/runs.h"
@@ -20,13 +20,17 @@ class LateText {
   void handOn(bool wiping);
 
  private:
-  /* Runs are read in the order of their places. Late ones share `position` with the run that they are read
-   * behind, and follow it as they were drawn. */
+  /* Runs are read in the order of their places. Those that were moved share `position` with the run that they
+   * are read behind, and follow it as they were drawn. */
   struct Place {
     size_t position; /* counts from 1 */
     size_t drawn;    /* the index of the run */
-    bool isLate() const { return position != drawn + 1; }
+    bool wasMoved() const { return position != drawn + 1; }
     auto operator<=>(const Place&) const = default;
+  };
+  struct Block {
+    size_t last; /* the index of its last run so far */
+    bool hasLateText = false;
   };
 
   bool isContinued(size_t run) const;
@@ -39,8 +43,8 @@ class LateText {
   Vector<size_t> firstCharacters_;
   Vector<Place> places_;
   Vector<size_t> previousInBlock_;
-  HashMap<uint64_t, size_t> lastInBlock_; /* the keys are PDTextRun::block */
-  size_t searched_ = 0;                   /* the runs that findPlace has looked at */
+  HashMap<uint64_t, Block> blocks_; /* by PDTextRun::block */
+  size_t searched_ = 0;             /* the runs that findPlace has looked at */
 };
 
 }  // namespace tovk
