@@ -415,6 +415,19 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 0>>BDC (shadow here)Tj 0.6 -0.6 Td (shadow here, once)Tj EMC", "shadow here, once"},
        {"/P<</MCID 0>>BDC [(one ) -2400 ( three)]TJ 24 0 Td (two)Tj EMC", "one two three"},
        {"24 0 Td /P<</MCID 0>>BDC (first)Tj EMC -24 0 Td /P<</MCID 1>>BDC (2nd)Tj EMC", "first 2nd"},
+       /* What a browser draws before or after all other text goes back into its paragraph. */
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC",
+        "H2O\nnext"},
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC 0 -45 Td /P<</MCID 5>>BDC (part)Tj EMC",
+        "H2O\nnext\npart"},
+       {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "0 20 Td /P<</MCID 4>>BDC (* )Tj EMC",
+        "* item\nnext"},
+       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
+        "18 -30 Td /P<</MCID 1>>BDC (rop)Tj EMC",
+        "first\nDrop"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "

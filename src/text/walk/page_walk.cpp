@@ -8,6 +8,7 @@
 #include "objects/type_tests.h"
 #include "support/geometry/fixed.h"
 #include "support/text/text.h"
+#include "text/walk/late_text.h"
 #include "text/walk/tags.h"
 
 namespace tovk {
@@ -69,13 +70,16 @@ class PageWalk {
   void coverByReplacement(const PDTextRun& run);
   void beginSequence(IPMachine& machine, const MonitorEvent& event);
   void endSequence();
+  void addRun(size_t first);
   bool isUsable(const Replacement& replacement) const;
 
   const PDPage page_;
   PDWordFinderRec& finder_;
   WordList& list_;
   WordEngine& engine_;
-  std::optional<WXEStateMap> tags_; /* empty unless the structure tree is used */
+  /* Both are empty unless the structure tree is used. */
+  std::optional<WXEStateMap> tags_;
+  std::optional<LateText> lateText_;
   /* A stack: the default, then one for each open marked-content sequence. */
   Vector<PDWordAccessControl> controls_;
   std::optional<Replacement> replacement_;
@@ -90,6 +94,7 @@ PageWalk::PageWalk(PDPage page, PDWordFinderRec& finder, WordList& list, WordEng
   if (!list.inStructureOrder) return;
   if (!finder.roleMap) finder.roleMap = std::make_unique<WXERoleMap>(finder.doc);
   tags_.emplace(*finder.roleMap, page->page);
+  lateText_.emplace(finder.chain, engine);
 }
 
 bool PageWalk::run() {
@@ -108,7 +113,15 @@ bool PageWalk::run() {
   PDPageParseContentsAndAnnotAppearances(page_, callbacks,
                                          finder_.options.contentsOnly ? pageContents : wholePage);
   require(finder_.chain.chars.size() <= limits::pageCharacters, err::tooComplex);
+  if (lateText_) lateText_->handOn(list_.isProtected);
   return !cancelled_;
+}
+
+void PageWalk::addRun(size_t first) {
+  if (lateText_)
+    lateText_->add(first);
+  else
+    engine_.PDWordBuildAddRun(first);
 }
 
 /* Called for each shown string. Returns false to stop the interpreter. */
@@ -137,7 +150,7 @@ bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
   } else {
     const size_t first = finder_.chain.chars.size();
     PDWordAssemblyAppendRun(finder_.chain, run, string);
-    engine_.PDWordBuildAddRun(first);
+    addRun(first);
   }
   return true;
 }
@@ -171,6 +184,7 @@ void PageWalk::describe(PDTextRun& run, const IPMachine& machine) {
   PDWordAccessControl control = controls_.back();
   tags_->MarkTextShown(control);
   applyAccessControl(run, control);
+  if (control.mcid >= 0) run.block = tags_->currentBlock();
 }
 
 /* Adds a replaced string to the box of the pending ActualText. The first string sets the box; later ones
@@ -215,7 +229,7 @@ void PageWalk::endSequence() {
   const TextHolder text(textFromString(replacement.text));
   if (PDWordReplaceWithActualText(finder_, replacement.run, textUnits(text.get()), replacement.firstOffset,
                                   offset_ - replacement.firstOffset))
-    engine_.PDWordBuildAddRun(first);
+    addRun(first);
 }
 
 /* An ActualText needs the box of some text that it replaces, except on a tagged page, where it may stand

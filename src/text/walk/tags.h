@@ -1,6 +1,6 @@
 /* What the structure tree of a tagged document says about the marked content of one page: which structure
  * element owns the content, where a new block-level element ("block") begins, and what is an artifact.
- * Words are not reordered by the structure tree: they stay in content order. */
+ * Words stay in content order, except for what late_text.h puts back. */
 #pragma once
 
 #include "document/structure/kids.h"
@@ -23,6 +23,8 @@ class WXEStateMap {
   KelObj beginSequence(PDWordAccessControl& control, BXAtom tag, KelObj properties, KelObj stream);
   /* Call when text is shown. Sets the flags `artifact` and `startsBlock` in `control` where they apply. */
   void MarkTextShown(PDWordAccessControl& control);
+  /* Identifies the block of the last sequence that had an owner; 0 if there is none. */
+  uint64_t currentBlock() const { return lastBlock_ ? KelObjIdentity(*lastBlock_) : 0; }
 
  private:
   KelObj blockOf(KelObj element);
