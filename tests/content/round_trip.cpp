@@ -40,6 +40,7 @@ const Case pageCases[] = {
      "0.3 0.7 m 2000000000 9 l S q 0.3 0.7 m 2000000000 9 l W n 0 0 1 1 re f Q"},
     {"coordinates at and beyond 32 bits", "-2147483648 0.3 m 4294967316 9 l S",
      "-2147483648 0.3 m 4294967316.0 9 l S"},
+    {"an EMC too many", "0 0 1 1 re f EMC 0 0 2 2 re f", "0 0 1 1 re f 0 0 2 2 re f"},
     {"a doubled minus sign and a form feed", "--20\f0 1 1 re f", "-20 0 1 1 re f"},
     {"text parameters outside 16.16", "BT /F 60000 Tf 0.000002 Tc (a)Tj ET",
      "BT /T1_0 60000 Tf 0.000002 Tc (a)Tj ET"},
@@ -398,7 +399,6 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
       {"/Inks cs 1 scn", err::tooFewArguments, ""},
       {"BT /Missing 9 Tf (a)Tj", err::namedResourceMissing, "BT /Missing 9 Tf (a)Tj ET"},
       {"/Missing sh", err::noShadingResource, ""},
-      {"EMC", err::wrongPDEObjectType, ""},
       {"/A <<1 2>> BDC", err::badDictKey, "/Span BMC EMC"},
       {"0 0 1 1 re f [(a)", err::unterminatedOperand, "0 0 1 1 re f"},
   };

@@ -95,8 +95,8 @@ void PDEContentParser::opEndSequence() {
     return PDEContentAppendElem(ElementRef(new PDEEndContainerRec));
   }
   if (levels_.size() > 1) return endSequence();
-  if (mode_ == ParseMode::stepwise) return PDEContentAppendElem(ElementRef(new PDEEndContainerRec));
-  require(repairs_, err::wrongPDEObjectType);
+  /* Here an EMC ends nothing. LibreOffice writes one too many after transparent text. */
+  if (mode_ == ParseMode::stepwise) PDEContentAppendElem(ElementRef(new PDEEndContainerRec));
 }
 
 void PDEContentParser::endSequence() {
