@@ -217,7 +217,9 @@ typedef struct TOVKPrintParamsRec {
   const char* portName;               /* not used on this platform */
   const TOVKPrinterSettings* devMode; /* NULL: the printer's defaults */
   /* The first and the last page to print, counted from 0. If either is negative, all pages are printed. A
-   * PostScript job prints the ranges in `params` instead, if there are any. */
+   * number beyond the document stands for its last page. If the last page comes before the first, nothing is
+   * printed, and that is no error. A PostScript job prints the ranges in `params` instead, if there are any.
+   */
   int32_t firstPage;
   int32_t lastPage;
   uint32_t shrinkToFit;
