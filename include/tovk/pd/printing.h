@@ -195,7 +195,8 @@ typedef struct TOVKPrintParamsRec {
   uint32_t size;        /* sizeof(TOVKPrintParamsRec) */
   uint32_t printToFile; /* write to outStream, and not to a printer */
   /* The settings of a PostScript job; NULL means the defaults. Of these, only `ocContext` counts for pages
-   * that are sent to a printer as raster or as images, and not even `pageRanges`. */
+   * that are sent to a printer as raster or as images, and not even `pageRanges`. With `printToFile`,
+   * `fontNameOption` and `usePageMatrix` have no effect. */
   PrintParamsRec* params;
   BXStm outStream;     /* receives the job, and is not closed */
   uint16_t pageWidth;  /* the medium's width in points, unless params->setPageSize; 0 means 612 */
