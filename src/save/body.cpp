@@ -4,6 +4,7 @@
 #include "objects/streams/object_stream.h"
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
+#include "objects/syntax/peek.h"
 #include "objects/xref/revisions.h"
 #include "save/saver.h"
 #include "support/limits.h"
@@ -18,13 +19,14 @@ constexpr size_t objectStreamMembers = 200;
 constexpr std::string_view binaryMark =
     "\r%\xE2\xE3\xCF\xD3\r\n"; /* marks the file as binary for transfer programs */
 
-/* Loads the object only if it must. */
-bool isStreamOrNull(KelIndirectEntry* entry) {
+/* Loads the object only if it must. `tree` is scratch space. */
+bool isStreamOrNull(KelIndirectEntry* entry, ObjTree& tree) {
   if (entry->state == kelInObjStm) {
     const std::string_view text = KelObjStmMemberText(entry);
     if (!text.empty() && !text.starts_with("null")) return false;
   }
-  const KelInternalType type = KelObjGetInternalType(KelObjFromEntry(entry));
+  const KelInternalType type =
+      KelObjEntryPeek(entry, tree) ? tree.root.type : KelObjGetInternalType(KelObjFromEntry(entry));
   return type == kelStream || type == kelNull;
 }
 
@@ -197,7 +199,7 @@ void KelSaver::KelSaveWriteCompressedObjects(const KelSaveGroup& group, uint32_t
     if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
     bool isEncrypt = doc_->save->newEncrypt.indirect && doc_->save->newEncrypt.value == entry->id;
     if (!KelObjEntryIsCompressible(entry) || entry->saveGeneration || isEncrypt) continue;
-    if (!isStreamOrNull(entry)) members.members.push_back(number);
+    if (!isStreamOrNull(entry, parsed_)) members.members.push_back(number);
   }
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
     size_t last = std::min(first + objectStreamMembers, members.members.size());

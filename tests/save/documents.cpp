@@ -894,6 +894,26 @@ TEST(Save, ObjectsAreWrittenTheSameWhetherTheyWereLoadedOrNot) {
   EXPECT_NE(unloaded.find("4294967296"), std::string::npos);
 }
 
+/* A document has numbers for eight million direct objects, and a save that loaded all objects of a large file
+ * would use them up. */
+TEST(Save, CompressingDoesNotLoadTheObjects) {
+  constexpr int many = 300;
+  std::map<int, std::string> objects = {{1, "<</Type/Catalog/Pages 2 0 R/Later 3 0 R>>"},
+                                        {2, "<</Type/Pages/Kids[]/Count 0>>"}};
+  for (int number = 4; number < 4 + many; ++number) {
+    objects[3] += std::to_string(number) + " 0 R ";
+    objects[number] = "<</Properties[(a)(b)]>>";
+  }
+  objects[3] = "[" + objects[3] + "]";
+  const Folder folder;
+  writeBytes(folder / "many.pdf", makePDF(objects));
+  for (uint32_t compression : {uint32_t{kPDSaveCompressAll}, uint32_t{kPDSaveCompressStructure}}) {
+    const OpenDoc doc(folder / "many.pdf");
+    save(doc, folder / "compressed.pdf", kPDSaveFull, compression);
+    EXPECT_LT(KelDocDirectSize(doc.kel()), uint32_t{many});
+  }
+}
+
 /* Each stream begins in the data of those before. Thousands of them could fill the disk. */
 TEST(Save, StreamsMayNotShareTheirData) {
   constexpr int many = 100;
