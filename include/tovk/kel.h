@@ -208,8 +208,8 @@ enum {
  * right away. `start` is where the data begins, -1 for the source's current position. `attributes` is a
  * direct dictionary that becomes the stream's, or the null object. With `encode`, `length` bytes (-1: all)
  * are encoded by its Filter with `encodeParams`, which are not stored, or with its DecodeParms if those are
- * null; at PDEFilterSpec (tovk/pde/objects.h) is what image filters need. Without `encode`, the whole rest of
- * the source is taken as encoded already. Raises kBXErrExpectedIndirect unless `indirect` is set, and
+ * null; for what image filters need, see PDEFilterSpec (tovk/pde/objects.h). Without `encode`, the whole rest
+ * of the source is taken as encoded already. Raises kBXErrExpectedIndirect unless `indirect` is set, and
  * kBXErrSourceTooShort when the source has fewer bytes than `length`. */
 TOVK_API KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
                              KelObj attributes, KelObj encodeParams, int32_t length);

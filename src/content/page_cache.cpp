@@ -30,10 +30,6 @@ bool mayChangeContents(PDPagesChange change) {
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
 }
 
-bool replacesContents(PDPagesChange change) {
-  return change == kPDPagesReplaced || change == kPDPageContentsAdded || change == kPDPageContentsRemoved;
-}
-
 }  // namespace
 
 void updateLastModified(KelObj page) {
@@ -81,7 +77,7 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     for (const Entry& entry : cache.entriesOf(doc, first, last))
       ignoreErrors([&] {
         cache.changedFromOutside(entry);
-        if (replacesContents(kind)) cache.retireChanged(entry);
+        if (kind == kPDPageContentsAdded) cache.retireChanged(entry);
       });
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);

@@ -383,6 +383,15 @@ TEST(PageCache, ContentsThatOthersAddedAreNotOverwritten) {
   for (int i = 0; i < 2; ++i) PDPageReleasePDEContent(page.page, clientA);
 }
 
+TEST(PageCache, AHeldContentIsWrittenIntoAnEmptiedPage) {
+  const ContentPage page("0 0 1 1 re f");
+  PDPageAcquirePDEContent(page.page, clientA);
+  PDPageRemoveKelContents(page.page);
+  EXPECT_TRUE(PDPageSetPDEContent(page.page, clientA));
+  EXPECT_EQ(PDEContentGetNumElems(page.parse().get()), 1);
+  PDPageReleasePDEContent(page.page, clientA);
+}
+
 TEST(PageCache, ADamagedPageGivesNull) {
   const ContentPage page("1 2 w");
   uint32_t flags;

@@ -589,6 +589,20 @@ TEST(Merging, AReplacedPageShowsItsNewContents) {
   }
 }
 
+TEST(Merging, AnEditorCanTakeUpAPageAsSoonAsItIsReplaced) {
+  const TestDoc target(withPages("", {""})), source(withPages("", {""}));
+  const AcquiredPDPage page(target, 0);
+  const BXNotifyDocDidReplacePagesProc takeUp = [](PDDoc, int32_t, int32_t, PDDoc, int32_t, int32_t,
+                                                   BXErrorCode, void* replaced) {
+    PDPageAcquirePDEContent(static_cast<PDPage>(replaced), nullptr);
+  };
+  BXNotificationRegister(kBXNotifyDocDidReplacePages, nullptr, BXProcedure(takeUp), page, 0);
+  PDDocReplacePages(target, 0, source, 0, 1, false, nullptr, nullptr, nullptr, nullptr);
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocDidReplacePages, nullptr, BXProcedure(takeUp), page);
+  EXPECT_TRUE(PDPageSetPDEContent(page, nullptr));
+  PDPageReleasePDEContent(page, nullptr);
+}
+
 TEST(Merging, AReplacedPageHasTheSizesOfItsNewContents) {
   const TestDoc target(withPages("", {"/TrimBox[1 1 2 2]/ArtBox[1 1 2 2]/UserUnit 2"}));
   const TestDoc source(withPages("", {"/TrimBox[3 3 4 4]/Group<</I true>>"}));
