@@ -130,13 +130,6 @@ Vector<BXFixed> componentsOf(const PDEColorSpec& color) {
   return values;
 }
 
-bool sameColor(const PDEColorSpec& a, const PDEColorSpec& b) {
-  if (a.space != b.space) return false;
-  if (a.space->family == atoms::Pattern && a.value.pattern != b.value.pattern) return false;
-  if (a.space->hasDeviceNColors()) return componentsOf(a) == componentsOf(b);
-  return std::equal(a.value.color, a.value.color + a.space->components(), b.value.color);
-}
-
 }  // namespace tovk
 
 PDEColorSpace PDEColorSpaceCreateFromName(BXAtom family) {

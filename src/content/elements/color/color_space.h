@@ -63,6 +63,5 @@ Vector<uint8_t> colorTableOf(const PDEColorSpaceRec& space);
 
 /* Returns the components of a color, DeviceN included; as many as its color space has. */
 Vector<BXFixed> componentsOf(const PDEColorSpec& color);
-bool sameColor(const PDEColorSpec& a, const PDEColorSpec& b);
 
 }  // namespace tovk
