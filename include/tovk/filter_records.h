@@ -93,9 +93,10 @@ typedef struct JPXEncodeRec {
   uint16_t reserved;
   uint16_t colorTransform; /* whether to store three components transformed, as YCbCr */
   uint16_t encodeLosslessly;
-  uint32_t width, height, colors, bitsPerComponent;
-  uint32_t quality;   /* 1 to 100, the best; 0 means 100 */
-  uint32_t rateValue; /* if not 0, the target size in bits per pixel, used in place of `quality` */
+  uint32_t width, height, colors;
+  uint32_t bitsPerComponent; /* 1, 2, 4, 8 or 16 */
+  uint32_t quality;          /* 1 to 100, the best; 0 means 100 */
+  uint32_t rateValue;        /* if not 0, the target size in bits per pixel, used in place of `quality` */
   /* In pixels. 0: one tile, unless the image is large; then tiles of 2,048 pixels. */
   uint32_t tileWidth, tileHeight;
   /* The largest width or height of the lowest resolution level, in pixels; 0: the default. */

@@ -208,8 +208,9 @@ enum {
  * right away. `start` is where the data begins, -1 for the source's current position. `attributes` is a
  * direct dictionary that becomes the stream's, or the null object. With `encode`, `length` bytes (-1: all)
  * are encoded by its Filter with `encodeParams`, which are not stored, or with its DecodeParms if those are
- * null; otherwise the rest of the source is taken as encoded already. Raises kBXErrExpectedIndirect unless
- * `indirect` is set, and kBXErrSourceTooShort when the source has fewer bytes than `length`. */
+ * null; at PDEFilterSpec (tovk/pde/objects.h) is what image filters need. Without `encode`, the whole rest of
+ * the source is taken as encoded already. Raises kBXErrExpectedIndirect unless `indirect` is set, and
+ * kBXErrSourceTooShort when the source has fewer bytes than `length`. */
 TOVK_API KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
                              KelObj attributes, KelObj encodeParams, int32_t length);
 /* Like KelNewStream, but with 64-bit positions. With `byReference`, a source that can seek is not copied: it
@@ -281,7 +282,7 @@ TOVK_API int32_t KelObjCollectionSize(KelObjCollection collection);
 /* Calls procedure(member, null) by rising object number. Returns 0 when the procedure stopped it. */
 TOVK_API BXBool KelObjCollectionEnum(KelObjCollection collection, KelObjEnumProc procedure, void* clientData);
 /* Returns whether the object is now a member. Direct objects, streams and objects that are not compressible
- * cannot join. */
+ * cannot join, nor can a member of another collection: take it out there first. */
 TOVK_API BXBool KelObjAddToCollection(KelObjCollection collection, KelObj obj);
 /* Takes an object out of its collection. Raises kBXErrExpectedCompressed when it is in none. */
 TOVK_API void KelObjRemoveFromCollection(KelObj obj);
@@ -318,8 +319,9 @@ typedef struct KelDocOpenParams {
 /* A document with an empty catalog and no page tree; PDDocCreate makes one with pages. Close it with
  * KelDocClose. */
 TOVK_API KelDoc KelDocCreate(uint32_t flags);
-/* Opens a file as bare objects: nothing is decrypted, and the catalog is not interpreted. Close it with
- * KelDocClose. Raises kBXErrNeedsRepair for a damaged file unless KelDocOpenRepair is set. */
+/* Opens a file as bare objects: the catalog is not interpreted, and nothing is decrypted, so that an
+ * encrypted file cannot be saved. Close it with KelDocClose. Raises kBXErrNeedsRepair for a damaged file
+ * unless KelDocOpenRepair is set. */
 TOVK_API KelDoc KelDocOpenWithParams(const KelDocOpenParams* params);
 /* Closes a document from KelDocCreate or KelDocOpenWithParams, and frees all its objects. NULL is ignored.
  * Never pass the result of PDDocGetKelDoc: PDDocClose closes that. */

@@ -30,6 +30,10 @@ bool mayChangeContents(PDPagesChange change) {
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
 }
 
+bool replacesContents(PDPagesChange change) {
+  return change == kPDPagesReplaced || change == kPDPageContentsAdded || change == kPDPageContentsRemoved;
+}
+
 }  // namespace
 
 void updateLastModified(KelObj page) {
@@ -75,7 +79,10 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
     auto& cache = *static_cast<PagePDEContentCache*>(self);
     if (!mayChangeContents(kind)) return;
     for (const Entry& entry : cache.entriesOf(doc, first, last))
-      ignoreErrors([&] { cache.changedFromOutside(entry); });
+      ignoreErrors([&] {
+        cache.changedFromOutside(entry);
+        if (replacesContents(kind)) cache.retireChanged(entry);
+      });
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
   change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
@@ -183,6 +190,10 @@ void PagePDEContentCache::drop(const Entry& entry) {
   const AcquiredPDPage page(PDPageAcquireFromKelObj(entry->page));
   for (const PageContentListener& listener : Vector<PageContentListener>(dropListeners))
     if (listener.client) ignoreErrors([&] { listener.procedure(page, content.get()); });
+}
+
+void PagePDEContentCache::retireChanged(const Entry& entry) {
+  if (entry && entry->changed) drop(entry);
 }
 
 void PagePDEContentCache::dropIdle(PDDoc doc) {

@@ -57,6 +57,9 @@ class PagePDEContentCache : public BXAlloc {
   void writeBack(PDPage page, BXExtension client);
   /* Notifies all holders of the page's content, except `client`, of a change. */
   void announceChange(PDPage page, BXExtension client);
+  /* Call it when the page has got other contents, after the notification. Clients can then no longer write
+   * the content that they hold, which would undo that. */
+  void retireChanged(const Entry& entry);
   /* Evicts the document's contents that no client holds. */
   void dropIdle(PDDoc doc);
   /* Returns the page's entry, or null if its content is not cached. */

@@ -2,6 +2,7 @@
 
 #include "content/kel_utilities.h"
 #include "content/page_cache.h"
+#include "content/state.h"
 #include "content/writer/tokens.h"
 #include "content/writer/write_buffer.h"
 #include "document/document.h"
@@ -148,6 +149,8 @@ void PageStamp::addTo(PDPage page, const PDEDoubleMatrix& matrix) {
   KelDictPut(pageObj, atoms::Resources, resources.dict);
   updateLastModified(pageObj);
   PDPageNotifyContentsDidChange(page);
+  PagePDEContentCache& cache = *contentState().pageCache;
+  cache.retireChanged(cache.find(page));
 }
 
 }  // namespace tovk

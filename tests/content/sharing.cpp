@@ -369,6 +369,20 @@ TEST(PageCache, AStaleContentIsNotWritten) {
   for (BXExtension client : {clientA, clientB}) PDPageReleasePDEContent(page.page, client);
 }
 
+TEST(PageCache, ContentsThatOthersAddedAreNotOverwritten) {
+  const ContentPage page("0 0 1 1 re f");
+  PDPageAcquirePDEContent(page.page, clientA);
+  PDPageSetRotate(page.page, 90);
+  EXPECT_TRUE(PDPageSetPDEContent(page.page, clientA));
+  const KelObj added = KelNewArray(page.kel(), false, 2);
+  for (int32_t i : {0, 1}) KelArrayPut(added, i, KelDictGet(page.object(page.pageObject), atoms::Contents));
+  PDPageAddKelContents(page.page, added);
+  EXPECT_FALSE(PDPageSetPDEContent(page.page, clientA));
+  EXPECT_EQ(PDEContentGetNumElems(PDPageAcquirePDEContent(page.page, clientA)), 2);
+  EXPECT_TRUE(PDPageSetPDEContent(page.page, clientA));
+  for (int i = 0; i < 2; ++i) PDPageReleasePDEContent(page.page, clientA);
+}
+
 TEST(PageCache, ADamagedPageGivesNull) {
   const ContentPage page("1 2 w");
   uint32_t flags;

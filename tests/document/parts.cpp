@@ -338,7 +338,8 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
 }
 
 TEST(PageTokens, ComeOneByOne) {
-  const std::string contents = "q 0.5 /Name <41> (" + std::string(300, 'x') + ") Tj";
+  const std::string contents =
+      "q 0.5 /Name <41> (" + std::string(300, 'x') + ") /" + std::string(300, 'n') + " Tj";
   BXStm stream = BXMemStmRdOpen(contents.data(), contents.size());
   PDPageStmToken token;
   std::string seen;
@@ -352,7 +353,7 @@ TEST(PageTokens, ComeOneByOne) {
     if (token.type >= kPDTokenText && token.length) seen += std::string(token.text, token.length) + " ";
   } while (token.type != kPDTokenNone);
   BXStmClose(stream);
-  EXPECT_EQ(seen, "q 32768 /Name A long300 Tj ");
+  EXPECT_EQ(seen, "q 32768 /Name A long300 /" + std::string(254, 'n') + " Tj ");
   EXPECT_EQ(taken, static_cast<int32_t>(contents.size()));
 }
 

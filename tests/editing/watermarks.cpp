@@ -50,6 +50,18 @@ TEST(Watermarks, PagesShareOneUprightForm) {
   PDDocClose(doc);
 }
 
+TEST(Watermarks, StayWhenAnEditorGoesOnWithTheOldContent) {
+  const TestDoc doc(square), source(square);
+  const AcquiredPDPage page(doc, 0);
+  PDPageAcquirePDEContent(page, nullptr);
+  const PDWatermarkParamsRec params = {.size = sizeof params, .onTop = true};
+  PDDocAddWatermarkFromPDPage(doc, AcquiredPDPage(source, 0), &params);
+  EXPECT_FALSE(PDPageSetPDEContent(page, nullptr));
+  EXPECT_EQ(PDEContentGetNumElems(PDPageAcquirePDEContent(page, nullptr)), 2);
+  EXPECT_TRUE(PDPageSetPDEContent(page, nullptr));
+  for (int i = 0; i < 2; ++i) PDPageReleasePDEContent(page, nullptr);
+}
+
 /* Contents that cannot be parsed stay as they are, and the mark is painted in the initial state. */
 TEST(Watermarks, DamagedPagesAreMarkedToo) {
   const struct {

@@ -51,16 +51,10 @@ long heightOf(Program program, uint32_t glyph) {
 
 /* Some subsets have new codes, and still the glyph names of the whole font. */
 TEST(SloppyFonts, CodesOfTheProgramOutrankItsGlyphNames) {
-  SfntTables tables = triangleTables();
-  tables[fourCharacters("cmap")] = writeCmap({.macintosh = {{'A', 2}}, .macintoshFormat = 0});
-  ByteWriter names;
-  names.u32(0x00020000);
-  for (int unused = 0; unused < 7; ++unused) names.u32(0);
-  for (uint32_t value : {3, 0, 36, 37}) names.u16(value); /* three glyphs: .notdef, A and B */
-  tables[fourCharacters("post")] = names.data;
+  const Program named = makeTrueType({.macintosh = {{'A', 2}}, .macintoshFormat = 0}, {0, 36, 37}); /* A, B */
   const FontDoc doc(
       "/Subtype/TrueType/BaseFont/A/Encoding/WinAnsiEncoding" + descriptor(32, "/FontFile2 4 0 R"),
-      {{4, programOf(sfntOf(trueTypeVersion, tables))}});
+      {{4, programOf(named)}});
   EXPECT_EQ(doc.glyph("A"), 2u);
   EXPECT_EQ(doc.glyph("B"), 2u); /* found by its name */
 }

@@ -40,8 +40,9 @@ inline std::vector<uint8_t> makeFont(bool cidKeyed = false,
   return {data.begin(), data.end()};
 }
 
-/* A TrueType font without names. Glyph 1 is a triangle 500 high, glyph 2 is made of it; both are 600 wide. */
-inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
+/* A TrueType font. Glyph 1 is a triangle 500 high, glyph 2 is made of it; both are 600 wide. If `names` are
+ * given, the glyphs have these names, as numbers in the standard Macintosh glyph order. */
+inline std::vector<uint8_t> makeTrueType(const CmapTable& codes, std::initializer_list<int> names = {}) {
   auto words = [](std::initializer_list<int> values) {
     ByteWriter out;
     for (int value : values) out.u16(static_cast<uint32_t>(value) & 0xFFFF);
@@ -64,6 +65,12 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
   tables[fourCharacters("loca")] =
       words({0, 0, static_cast<int>(triangle.data.size() / 2), static_cast<int>(glyf.size() / 2)});
   tables[fourCharacters("cmap")] = writeCmap(codes);
+  if (names.size() > 0) {
+    Vector<uint8_t>& post = tables[fourCharacters("post")];
+    post = words({2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<int>(names.size())});
+    const Vector<uint8_t> numbers = words(names);
+    post.insert(post.end(), numbers.begin(), numbers.end());
+  }
   const Vector<uint8_t> font = SfntWriteFont(0x00010000, std::move(tables));
   return {font.begin(), font.end()};
 }

@@ -5,9 +5,9 @@ namespace tovk {
 namespace {
 
 const std::string halfOpaque = "/ExtGState<</H<</ca .5>>/M<</BM/Multiply>>>>";
-const std::string goldInk =
-    "/ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 "
-    "0]>>]>>";
+const std::string gold =
+    "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>]";
+const std::string goldInk = "/ColorSpace<</G" + gold + "/I[/Indexed" + gold + " 1<00FF>]>>";
 
 TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   const TestDoc doc(
@@ -115,9 +115,9 @@ TEST(PrintTransparency, MarksOfAKnockoutPageReplaceEachOther) {
 }
 
 TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
-  const TestDoc doc(
-      pagesWith({"0 g 0 0 100 30 re f /G cs 1 sc 0 40 100 30 re f /H gs 1 0 0 0 k 50 0 50 100 re f"},
-                halfOpaque + goldInk));
+  const TestDoc doc(pagesWith({"0 g 0 0 100 30 re f /G cs 1 sc 0 40 100 30 re f /I cs 1 sc 0 80 100 20 re f "
+                               "/H gs 1 0 0 0 k 50 0 50 100 re f"},
+                              halfOpaque + goldInk));
   TestJob job(doc);
   job.params.colorMgmtValue = atoms::DeviceCMYK;
   const std::map<std::string, Picture> plates =
@@ -130,7 +130,10 @@ TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
   };
   EXPECT_EQ(inksAt(20, 15), (std::vector{0, 0, 0, 4, 0}));
   EXPECT_EQ(inksAt(70, 15), (std::vector{2, 0, 0, 2, 0}));
-  EXPECT_EQ(inksAt(70, 55), (std::vector{2, 0, 0, 0, 2}));
+  for (const int y : {55, 90}) {
+    EXPECT_EQ(inksAt(20, y), (std::vector{0, 0, 0, 0, 4})) << y;
+    EXPECT_EQ(inksAt(70, y), (std::vector{2, 0, 0, 0, 2})) << y;
+  }
 
   /* A device that lacks the spot ink prints the color in process inks. */
   const std::array<int, 3> mixed = ghostscript(job.text).pages.at(0).at(70, 55);

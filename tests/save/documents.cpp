@@ -464,6 +464,35 @@ TEST(Save, MetadataMayStayInClear) {
   }
 }
 
+/* As Ghostscript writes it, whose files have no crypt filters. */
+TEST(Save, MetadataMayBeInClearWithoutCryptFilters) {
+  Folder folder;
+  const std::string path = folder / "file.pdf";
+  OpenDoc doc(newSample());
+  PDDocSetInfo(doc, "Title", "for everybody", 13);
+  protect(doc, "user", "owner", 3, 16);
+  save(doc, path);
+  const auto packet = [](KelDoc kel, uint32_t mode) {
+    BXStm stream = KelStreamOpenStm(KelDictGetKeyString(KelDocGetRoot(kel), "Metadata"), mode);
+    std::string bytes(100'000, 0);
+    bytes.resize(static_cast<size_t>(BXStmRead(bytes.data(), 1, static_cast<int32_t>(bytes.size()), stream)));
+    BXStmClose(stream);
+    return bytes;
+  };
+  std::string bytes = bytesOf(path), clear;
+  {
+    OpenDoc encrypted(path, "user");
+    const std::string raw = packet(encrypted.kel(), KelStmModeRaw);
+    clear = packet(encrypted.kel(), KelStmModeDecoded);
+    ASSERT_NE(bytes.find(raw), std::string::npos);
+    ASSERT_NE(raw, clear);
+    bytes.replace(bytes.find(raw), raw.size(), clear);
+  }
+  writeBytes(path, bytes);
+  OpenDoc again(path, "user");
+  EXPECT_EQ(packet(again.kel(), KelStmModeDecoded), clear);
+}
+
 /* Numbers of the new file and of the document are different things: none of its streams is taken for the
  * document's encryption dictionary, which stays readable. */
 TEST(Save, NothingElseOfALinearizedFileIsReadable) {

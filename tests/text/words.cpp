@@ -395,6 +395,18 @@ TEST(Finders, TextFontsWithoutEncodingAreReadWithThatOfTheirProgram) {
   EXPECT_EQ(Finder(withOwnEncoding(names, "/Encoding/WinAnsiEncoding", shown)).text(), "abcd");
 }
 
+TEST(Finders, SymbolicTrueTypeFontsAreReadByTheirGlyphNames) {
+  constexpr int fi = 192, endash = 178; /* in the standard Macintosh glyph order */
+  const std::vector<uint8_t> program =
+      makeTrueType({.macintosh = {{0x1C, 1}, {0x15, 2}}, .macintoshFormat = 0}, {0, fi, endash});
+  const TestDoc doc(onePage("/M 10 Tf(\\034t\\025)Tj",
+                            {.fonts = "/M<</Type/Font/Subtype/TrueType/BaseFont/A/FontDescriptor<</Type"
+                                      "/FontDescriptor/FontName/A/Flags 4/FontFile2 10 0 R>>>>",
+                             .objects = {{10, streamOf({program.begin(), program.end()})}}}));
+  EXPECT_EQ(Finder(doc).text(), "fit\u2013");
+  EXPECT_EQ(Finder(doc, 2).text(), "\034t\025"); /* the legacy engine keeps its words */
+}
+
 TEST(Filters, StripAndSplit) {
   char out[32];
   EXPECT_TRUE(PDWordFilterString(nullptr, out, "a, ((b)) -- c.d -5"));

@@ -217,7 +217,7 @@ TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXA
  * files. Returns NULL when no file can be made there. The default file system creates the file, empty, and
  * the caller removes it. */
 TOVK_API BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near);
-/* The thread's folder for temporary files, not a copy; NULL when none was set. */
+/* The path that BXFileSysSetDefaultTempPath was given, not a copy; NULL when none was set. */
 TOVK_API BXPathName BXFileSysGetDefaultTempPath(void);
 /* Sets the thread's folder for temporary files; for the path of a file, that is the file's folder. NULL
  * clears it. Returns 0 and changes nothing if there is no such folder, or no file can be created in it. */

@@ -190,7 +190,8 @@ TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawPr
 /* ---- The marks of a page ---- */
 
 /* A box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. Text
- * counts by the box of its font, so the letters may end some points inside. */
+ * counts by the box of its font, a form by its BBox, and a stroke as if it had the longest corners that its
+ * miter limit allows, so the marks may end some points inside. */
 TOVK_API void PDPageGetBBox(PDPage page, BXFixedRect* box);
 /* As PDPageGetBBox, joined with the rectangles of the annotations that are drawn. */
 TOVK_API void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box);

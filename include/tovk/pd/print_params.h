@@ -190,7 +190,7 @@ typedef struct PrintParamsRec {
   BXBool trueTypeFlag;       /* only shown in the comment that lists the job's settings */
   BXBool setPageSize;        /* ask for a medium of the size of the page's MediaBox */
   BXBool emitDSC;            /* write the comments of the Document Structuring Conventions (DSC) */
-  BXBool emitPDFVars;        /* open and initialize the procsets' dictionaries */
+  BXBool emitPDFVars;        /* open and initialize the procsets' dictionaries; if 0, the client must */
   BXBool separationsEPS;     /* write a LanguageLevel 1 EPS file that separating programs understand */
   BXBool binaryOK;           /* the channel takes all 256 byte values */
   BXBool noCompression;      /* samples that the library decodes are not compressed again */

@@ -195,7 +195,8 @@ typedef struct TOVKPrintParamsRec {
   uint32_t size;        /* sizeof(TOVKPrintParamsRec) */
   uint32_t printToFile; /* write to outStream, and not to a printer */
   /* The settings of a PostScript job; NULL means the defaults. Of these, only `ocContext` counts for pages
-   * that are sent to a printer as raster or as images, and not even `pageRanges`. */
+   * that are sent to a printer as raster or as images, and not even `pageRanges`. With `printToFile`,
+   * `fontNameOption` and `usePageMatrix` have no effect. */
   PrintParamsRec* params;
   BXStm outStream;     /* receives the job, and is not closed */
   uint16_t pageWidth;  /* the medium's width in points, unless params->setPageSize; 0 means 612 */
@@ -217,7 +218,9 @@ typedef struct TOVKPrintParamsRec {
   const char* portName;               /* not used on this platform */
   const TOVKPrinterSettings* devMode; /* NULL: the printer's defaults */
   /* The first and the last page to print, counted from 0. If either is negative, all pages are printed. A
-   * PostScript job prints the ranges in `params` instead, if there are any. */
+   * number beyond the document stands for its last page. If the last page comes before the first, nothing is
+   * printed, and that is no error. A PostScript job prints the ranges in `params` instead, if there are any.
+   */
   int32_t firstPage;
   int32_t lastPage;
   uint32_t shrinkToFit;

@@ -56,8 +56,8 @@ TOVK_API BXBool PDEImageIsKelObj(PDEImage image);
  * that PDEImageCreate made, the null object. `obj` may be NULL. */
 TOVK_API void PDEImageGetKelObj(PDEImage image, KelObj* obj);
 /* Returns the color space of the decoded data, borrowed; a device space where that of the dictionary does not
- * fit JPEG data. For an image mask, returns the space that the mask
- * is painted in, or NULL. */
+ * fit JPEG data. For an image mask, returns the space that the mask is painted in; NULL for an inline one
+ * that PDEImageCreate made. */
 TOVK_API PDEColorSpace PDEImageGetColorSpace(PDEImage image);
 /* Sets the color space without converting the data. Does nothing to an inline image mask that PDEImageCreate
  * made. */

@@ -10,8 +10,8 @@
  * the damaged part may be lost, set the preference RepairContent (PDEPrefGet) and try again.
  *
  * Give the content back with PDPageReleasePDEContent, not PDERelease. A client can keep it over saves, and go
- * on editing. After other functions have changed the page, the next call parses it anew; a content that was
- * acquired before stays usable, but is no longer tied to the page. */
+ * on editing. When other functions have changed the page, by a watermark for example, acquire it again: that
+ * parses it anew. A content that was acquired before stays usable, but is no longer tied to the page. */
 TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
 /* Undoes one PDPageAcquirePDEContent, and returns how many acquisitions of the page's content remain. Changes
  * that were not written are not undone: they may be there at the next acquisition. To drop them, call

@@ -29,6 +29,7 @@ void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clien
 void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
                PDPageStmToken& token) {
   KelToken found;
+  found.acceptsLongNames = true;
   KelReadToken(stream, flags & kPDTokenSkipComments, found);
   token.type = kPDTokenNone;
   token.flags = token.length = 0;

@@ -36,8 +36,8 @@ IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
   return opener(doc, std::move(stream), KelNewName(doc, false, name), 0);
 }
 
-/* Whether the data is an XMP packet in clear. With EncryptMetadata set to false, some programs write it so
- * without the Crypt filter that says it. */
+/* Whether the data is an XMP packet in clear. Some programs write it so without the Crypt filter that says
+ * it, Ghostscript even where the encryption has no crypt filters. */
 bool isPlainPacket(KelObj dict, BXStmRec& source) {
   constexpr std::string_view start = "<?xpacket";
   const uint8_t* data;
@@ -79,11 +79,12 @@ BXAtom KelStreamCryptFilterName(KelObj dict) {
 }
 
 IOStm KelStreamDecipher(KelDoc doc, KelObj dict, IOStm source) {
+  if (isPlainPacket(dict, *source)) return source;
   KelCryptKey key = KelObjMakeDecryptKey(doc);
   if (!key.empty()) return KelDecryptIOStmOpen(std::move(source), toTheEnd, key, kKelCryptRC4);
   BXAtom name = KelStreamCryptFilter(doc, dict, false);
   auto filter = dataOf(doc, name, false);
-  if (!filter || isPlainPacket(dict, *source)) return source;
+  if (!filter) return source;
   if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(source), true);
   require(!filter->key.empty(), err::notAuthorized);
   return KelDecryptIOStmOpen(std::move(source), toTheEnd, KelCryptFilterGetDecryptKey(*filter, doc),

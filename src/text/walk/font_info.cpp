@@ -63,7 +63,7 @@ Vector<char32_t> normalized(std::u16string_view text, const CharacterTables& tab
 
 PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
     : finder_(finder), font_(font), hasToUnicode_(PDFontHasToUnicode(font)) {
-  if (!font->isType0()) names_.emplace(font, finder.options);
+  if (!font->isType0()) names_.emplace(font, finder.options, finder.usesLegacyEngine());
   const BXErrorCode fault =
       unlessDamaged([&] { textCMap_ = PDCMapFromKelObj(entryOf(font->fontDict, atoms::ToUnicode)); });
   if (fault == err::noCMap) reportMissingCMap(font);

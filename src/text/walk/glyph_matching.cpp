@@ -124,8 +124,9 @@ String16 textOfParts(std::string_view name) {
 
 }  // namespace
 
-FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options)
+FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options, bool isLegacy)
     : font_(font),
+      isLegacy_(isLegacy),
       encoding_(PDFontGetEncodingRec(font)),
       ownNames_(ownNamesOf(font)),
       programCodes_(codesOfProgram(font)) {
@@ -162,11 +163,14 @@ const char* FontGlyphNames::baseNameOf(uint8_t code) const {
 }
 
 const char* FontGlyphNames::programNameOf(uint8_t code) {
+  const bool isTrueType = font_->subtype == atoms::TrueType;
   std::string name;
   unlessDamaged([&] {
-    if (font_->isType3() || font_->subtype == atoms::TrueType || !PDFontCheckEmbedded(font_)) return;
-    const PDRealizedFont* realized = realizedFontOf(font_);
-    if (realized && !font_->has(kFontProgramFailed)) name = realized->font->GetNthDefaultT1EncGlyphName(code);
+    if (font_->isType3() || (isTrueType && isLegacy_) || !PDFontCheckEmbedded(font_)) return;
+    PDRealizedFont* realized = realizedFontOf(font_);
+    if (!realized || font_->has(kFontProgramFailed)) return;
+    name = isTrueType ? realized->font->glyphName(realized->glyphOf({code, code}))
+                      : realized->font->GetNthDefaultT1EncGlyphName(code);
   });
   return name.empty() ? nullptr : atomText(atomFromText(name)).data();
 }

@@ -13,7 +13,9 @@ namespace tovk {
  * base encoding that is assumed for it, its embedded program. */
 class FontGlyphNames {
  public:
-  FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options);
+  /* `isLegacy` leaves out the names in TrueType programs, since clients of the legacy engine have stored the
+   * word numbers that follow from that. */
+  FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options, bool isLegacy);
 
   /* Returns null when no source has a name for the code. */
   const char* nameOf(uint8_t code);
@@ -25,6 +27,7 @@ class FontGlyphNames {
   const char* programNameOf(uint8_t code);
 
   const PDFont font_;
+  const bool isLegacy_;
   const PDFontEncodingRec* encoding_ = nullptr;
   const GlyphNameTable* ownNames_ = nullptr;
   const GlyphNameTable* baseNames_ = nullptr;

@@ -458,7 +458,8 @@ class OpaqueMarks : public SomeMarks {
   /* Whether the space has the colorant All, or a spot color that the target prints on its own plate. */
   bool namesInk(const ColorSpace& space) const {
     static const auto& all = *new CTAVStringAtom("All");
-    return std::ranges::any_of(space.colorants, [&](const CTAVStringAtom& colorant) {
+    const ColorSpace& inks = space.family == ColorSpace::indexed ? *space.base : space;
+    return std::ranges::any_of(inks.colorants, [&](const CTAVStringAtom& colorant) {
       return colorant == all || std::ranges::any_of(options_.spots, [&](const ColorSpaceRef& spot) {
                return spot->colorants[0] == colorant;
              });
