@@ -18,6 +18,12 @@ bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
   return initial.height() > 1.75f * text.height();
 }
 
+/* Whether `text` can be the first line beside the drop cap `initial`, which reaches further down. The small
+ * unit behind a large price is on its baseline. */
+bool isFirstLineOf(const PDTextRun& text, const PDTextRun& initial) {
+  return isDropCapOf(initial, text) && text.bottom > initial.baseline;
+}
+
 /* Whether `next` lies above `run`, or further left on its line. */
 bool goesBack(const PDTextRun& run, const PDTextRun& next) {
   return next.baseline > run.top || (next.top > run.baseline && next.start < run.end);
@@ -68,7 +74,7 @@ void LateText::findPlace() {
     const bool isDropCap = isDropCapOf(end, neighborStart);
     if (!isDropCap && follows(neighborEnd, start) && (!isNextDrawn || fillsGapBehind(neighbor))) {
       start.startsBlock = false;
-      if (previous.previous == late.previous && isDropCapOf(neighborEnd, start))
+      if (previous.previous == late.previous && isFirstLineOf(start, neighborEnd))
         neighbor.position = late.position; /* the drop cap goes to its paragraph */
       else
         late.position = neighbor.position;
