@@ -436,6 +436,9 @@ TEST(MarkedContent, Tags) {
         "18 -30 Td /P<</MCID 1>>BDC (rop)Tj EMC",
         "first\nDrop"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 30 Td /P<</MCID 4>>BDC (50)Tj EMC",
+        "950\nnext"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
         "9each\nnext"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},

@@ -18,12 +18,6 @@ bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
   return initial.height() > 1.75f * text.height();
 }
 
-/* Whether `text` can be the first line beside the drop cap `initial`, which reaches further down. The small
- * unit behind a large price is on its baseline. */
-bool isFirstLineOf(const PDTextRun& text, const PDTextRun& initial) {
-  return isDropCapOf(initial, text) && text.bottom > initial.baseline;
-}
-
 /* Whether `next` lies above `run`, or further left on its line. */
 bool goesBack(const PDTextRun& run, const PDTextRun& next) {
   return next.baseline > run.top || (next.top > run.baseline && next.start < run.end);
@@ -74,7 +68,7 @@ void LateText::findPlace() {
     const bool isDropCap = isDropCapOf(end, neighborStart);
     if (!isDropCap && follows(neighborEnd, start) && (!isNextDrawn || fillsGapBehind(neighbor))) {
       start.startsBlock = false;
-      if (previous.previous == late.previous && isFirstLineOf(start, neighborEnd))
+      if (previous.previous == late.previous && isBesideDropCap(neighborEnd))
         neighbor.position = late.position; /* the drop cap goes to its paragraph */
       else
         late.position = neighbor.position;
@@ -91,6 +85,19 @@ void LateText::findPlace() {
   } else if (late.previous + 1 == index && previous.wasMoved() && last.mcid == start.mcid) {
     late.position = previous.position; /* the next line of late text */
   }
+}
+
+/* Whether the last phrase is the first line beside the drop cap `initial`, which reaches further down. Behind
+ * a large price, the unit is on its baseline, and raised cents are digits. */
+bool LateText::isBesideDropCap(const PDTextRun& initial) const {
+  const Phrase& phrase = phrases_.back();
+  const PDTextRun& text = chain_.runs[phrase.firstRun];
+  const auto isLetter = [&](const PDTextRunChar& character) {
+    return character.run <= phrase.lastRun && !character.is(kCharDigit | kCharSpace);
+  };
+  return isDropCapOf(initial, text) && text.bottom > initial.baseline &&
+         std::any_of(chain_.chars.begin() + static_cast<ptrdiff_t>(phrase.firstCharacter), chain_.chars.end(),
+                     isLetter);
 }
 
 /* Moves the last phrase before `successor`, with the lines above it that belong to the same late text. */

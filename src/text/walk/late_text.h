@@ -33,6 +33,7 @@ class LateText {
   };
 
   void findPlace();
+  bool isBesideDropCap(const PDTextRun& initial) const;
   void moveBefore(const Phrase& successor);
   bool fillsGapBehind(const Phrase& neighbor) const;
 
