@@ -41,8 +41,10 @@ inline std::vector<uint8_t> makeFont(bool cidKeyed = false,
 }
 
 /* A TrueType font. Glyph 1 is a triangle 500 high, glyph 2 is made of it; both are 600 wide. If `names` are
- * given, the glyphs have these names, as numbers in the standard Macintosh glyph order. */
-inline std::vector<uint8_t> makeTrueType(const CmapTable& codes, std::initializer_list<int> names = {}) {
+ * given, the glyphs have these names, as numbers in the standard Macintosh glyph order. From 258 on they
+ * stand for `ownNames`, each of which begins with its length. */
+inline std::vector<uint8_t> makeTrueType(const CmapTable& codes, std::initializer_list<int> names = {},
+                                         std::string_view ownNames = {}) {
   auto words = [](std::initializer_list<int> values) {
     ByteWriter out;
     for (int value : values) out.u16(static_cast<uint32_t>(value) & 0xFFFF);
@@ -70,6 +72,7 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes, std::initialize
     post = words({2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<int>(names.size())});
     const Vector<uint8_t> numbers = words(names);
     post.insert(post.end(), numbers.begin(), numbers.end());
+    post.insert(post.end(), ownNames.begin(), ownNames.end());
   }
   const Vector<uint8_t> font = SfntWriteFont(0x00010000, std::move(tables));
   return {font.begin(), font.end()};

@@ -425,9 +425,22 @@ TEST(MarkedContent, Tags) {
        {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "0 20 Td /P<</MCID 4>>BDC (* )Tj EMC",
         "* item\nnext"},
+       {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "0 20 Td /P<</MCID 4>>BDC (*)Tj ( )Tj EMC",
+        "* item\nnext"},
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 6 5 Td /P<</MCID 4>>BDC (2)Tj EMC", "H2O"},
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ 24 -15 Td (tail)Tj EMC -18 20 Td /P<</MCID 4>>BDC (2)Tj EMC "
+        "34 -5 Td /P<</MCID 5>>BDC (two)Tj -40 -15 Td (its )Tj EMC",
+        "H2O two\nits tail"},
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
         "18 -30 Td /P<</MCID 1>>BDC (rop)Tj EMC",
         "first\nDrop"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 30 Td /P<</MCID 4>>BDC (50)Tj EMC",
+        "950\nnext"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
+        "9each\nnext"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "

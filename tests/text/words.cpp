@@ -1,4 +1,5 @@
 /* What a word tells, and the life of finders and their lists. */
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 
@@ -397,14 +398,26 @@ TEST(Finders, TextFontsWithoutEncodingAreReadWithThatOfTheirProgram) {
 
 TEST(Finders, SymbolicTrueTypeFontsAreReadByTheirGlyphNames) {
   constexpr int fi = 192, endash = 178; /* in the standard Macintosh glyph order */
-  const std::vector<uint8_t> program =
-      makeTrueType({.macintosh = {{0x1C, 1}, {0x15, 2}}, .macintoshFormat = 0}, {0, fi, endash});
-  const TestDoc doc(onePage("/M 10 Tf(\\034t\\025)Tj",
-                            {.fonts = "/M<</Type/Font/Subtype/TrueType/BaseFont/A/FontDescriptor<</Type"
-                                      "/FontDescriptor/FontName/A/Flags 4/FontFile2 10 0 R>>>>",
-                             .objects = {{10, streamOf({program.begin(), program.end()})}}}));
+  const auto docWith = [](const std::vector<uint8_t>& program) {
+    return onePage("/M 10 Tf(\\034t\\025)Tj",
+                   {.fonts = "/M<</Type/Font/Subtype/TrueType/BaseFont/A/FontDescriptor<</Type"
+                             "/FontDescriptor/FontName/A/Flags 4/FontFile2 10 0 R>>>>",
+                    .objects = {{10, streamOf({program.begin(), program.end()})}}});
+  };
+  const CmapTable codes = {.macintosh = {{0x1C, 1}, {0x15, 2}}, .macintoshFormat = 0};
+  std::vector<uint8_t> program = makeTrueType(codes, {0, fi, endash});
+  const TestDoc doc(docWith(program));
   EXPECT_EQ(Finder(doc).text(), "fit\u2013");
   EXPECT_EQ(Finder(doc, 2).text(), "\034t\025"); /* the legacy engine keeps its words */
+
+  const TestDoc symbols(docWith(makeTrueType(codes, {0, 258, 259}, "\7uniF01C\7uniF015")));
+  EXPECT_EQ(Finder(symbols).text(), "\034|t|\025");
+
+  /* Format 1 of the table stands for all names of the standard order, which this subset does not have. */
+  constexpr std::string_view tag = "post";
+  const auto entry = std::search(program.begin(), program.end(), tag.begin(), tag.end());
+  program.at(static_cast<size_t>(entry[10] << 8 | entry[11]) + 1) = 1;
+  EXPECT_EQ(Finder(TestDoc(docWith(program))).text(), "\034|t|\025");
 }
 
 TEST(Filters, StripAndSplit) {

@@ -370,6 +370,12 @@ std::vector<AvailableCmap> FaceFont::cmaps() const {
 }
 
 std::string FaceFont::glyphName(uint32_t glyph) const {
+  /* In format 1, the 'post' table says that the font has all 258 glyphs of the standard Macintosh order. Some
+   * subsets have kept that of the whole font. */
+  constexpr FT_Fixed standardOrder = 0x10000;
+  constexpr uint32_t standardGlyphs = 258;
+  const auto* post = static_cast<const TT_Postscript*>(FT_Get_Sfnt_Table(face_->get(), FT_SFNT_POST));
+  if (post && post->FormatType == standardOrder && GetNumGlyphs() < standardGlyphs) return {};
   char name[128];
   return FT_HAS_GLYPH_NAMES(face_->get()) && FT_Get_Glyph_Name(face_->get(), glyph, name, sizeof name) == 0
              ? name

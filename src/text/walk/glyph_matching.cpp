@@ -171,6 +171,8 @@ const char* FontGlyphNames::programNameOf(uint8_t code) {
     if (!realized || font_->has(kFontProgramFailed)) return;
     name = isTrueType ? realized->font->glyphName(realized->glyphOf({code, code}))
                       : realized->font->GetNthDefaultT1EncGlyphName(code);
+    /* Names like uniF041 in symbol fonts only repeat the code. */
+    if (isTrueType && name.starts_with("uni") && isPrivateUse(unicodeOfGlyphName(name))) name.clear();
   });
   return name.empty() ? nullptr : atomText(atomFromText(name)).data();
 }

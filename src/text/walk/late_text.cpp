@@ -18,73 +18,124 @@ bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
   return initial.height() > 1.75f * text.height();
 }
 
+/* Whether `next` lies above `run`, or further left on its line. */
+bool goesBack(const PDTextRun& run, const PDTextRun& next) {
+  return next.baseline > run.top || (next.top > run.baseline && next.start < run.end);
+}
+
 }  // namespace
 
 void LateText::add(size_t first) {
-  const size_t run = places_.size();
-  firstCharacters_.push_back(first);
-  places_.push_back({run + 1, run});
-  previousInBlock_.push_back(run);
-  if (chain_.runs[run].block == 0) return;
-  const auto [entry, isFirst] = blocks_.try_emplace(chain_.runs[run].block, Block{run});
-  if (isFirst) return;
-  Block& block = entry->second;
-  const size_t previous = previousInBlock_[run] = std::exchange(block.last, run);
-  if (previous + 1 < run || block.hasLateText) findPlace(run);
-  block.hasLateText |= places_[run].wasMoved();
+  const size_t run = chain_.runs.size() - 1;
+  const uint64_t block = chain_.runs[run].block;
+  if (run > 0 && chain_.runs[run - 1].block == block && follows(chain_.runs[run - 1], chain_.runs[run])) {
+    phrases_.back().lastRun = run;
+    return;
+  }
+  findPlace();
+  const size_t phrase = phrases_.size();
+  phrases_.push_back({run + 1, run, run, first, phrase});
+  if (block == 0) return;
+  const auto [last, isFirst] = lastInBlock_.try_emplace(block, phrase);
+  if (!isFirst) phrases_[phrase].previous = std::exchange(last->second, phrase);
 }
 
-/* Whether the run that was drawn next leaves no gap. */
-bool LateText::isContinued(size_t run) const {
-  return run + 2 < places_.size() && follows(chain_.runs[run], chain_.runs[run + 1]);
-}
-
-/* Searches the block for a run that the late one follows or precedes. */
-void LateText::findPlace(size_t run) {
+/* Searches the block of the last phrase for one that it follows or precedes. */
+void LateText::findPlace() {
   constexpr size_t mostSearched = 10'000'000; /* on the whole page, in case its file is hostile */
-  PDTextRun& late = chain_.runs[run];
-  if (follows(chain_.runs[run - 1], late)) {
-    if (places_[run - 1].wasMoved()) places_[run].position = places_[run - 1].position;
+  if (phrases_.empty() || phrases_.back().previous == phrases_.size() - 1) return;
+  const size_t index = phrases_.size() - 1;
+  Phrase& late = phrases_[index];
+  const Phrase &previous = phrases_[late.previous], &drawnBefore = phrases_[index - 1];
+  PDTextRun& start = chain_.runs[late.firstRun];
+  const PDTextRun &end = chain_.runs[late.lastRun], &last = chain_.runs[drawnBefore.lastRun];
+  late.followsLateText = previous.followsLateText || previous.wasMoved();
+  if (follows(last, start)) {
+    if (drawnBefore.wasMoved()) late.position = drawnBefore.position;
     return;
   }
 
-  const size_t previous = previousInBlock_[run];
-  size_t behind = run; /* the run that the late one precedes */
-  for (size_t other = previous; searched_++ < mostSearched; other = previousInBlock_[other]) {
-    const PDTextRun& neighbor = chain_.runs[other];
-    const bool isDropCap = isDropCapOf(late, neighbor);
-    if (!isDropCap && follows(neighbor, late) && !isContinued(other)) {
-      late.startsBlock = false;
-      if (previousInBlock_[previous] == previous && isDropCapOf(neighbor, late))
-        places_[other].position = run + 1; /* the drop cap goes to its paragraph */
+  /* The late text of the last paragraph on a page or in a box is drawn right after it. Formulas are drawn
+   * back and forth too, so such text must fill a gap. */
+  const bool isNextDrawn = late.previous + 1 == index && !late.followsLateText;
+  if (isNextDrawn && (last.mcid == start.mcid || !goesBack(last, start))) return;
+
+  size_t successor = index;
+  for (size_t other = late.previous; searched_++ < mostSearched; other = phrases_[other].previous) {
+    Phrase& neighbor = phrases_[other];
+    const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
+    const PDTextRun& neighborEnd = chain_.runs[neighbor.lastRun];
+    const bool isDropCap = isDropCapOf(end, neighborStart);
+    if (!isDropCap && follows(neighborEnd, start) && (!isNextDrawn || fillsGapBehind(neighbor))) {
+      start.startsBlock = false;
+      if (previous.previous == late.previous && isBesideDropCap(neighborEnd))
+        neighbor.position = late.position; /* the drop cap goes to its paragraph */
       else
-        places_[run].position = places_[other].position;
+        late.position = neighbor.position;
       return;
     }
-    if (follows(late, neighbor) && !places_[other].wasMoved() && (other == 0 || !isContinued(other - 1))) {
-      behind = other;
+    if (!isNextDrawn && follows(end, neighborStart) && !neighbor.wasMoved()) {
+      successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
-    if (previousInBlock_[other] == other) break;
+    if (neighbor.previous == other) break;
   }
-  if (behind != run) {
-    places_[run].position = behind;
-    late.startsBlock = std::exchange(chain_.runs[behind].startsBlock, false);
-  } else if (previous + 1 == run && places_[previous].wasMoved() && chain_.runs[previous].mcid == late.mcid) {
-    places_[run].position = places_[previous].position; /* the next line of late text */
+  if (successor != index) {
+    moveBefore(phrases_[successor]);
+  } else if (late.previous + 1 == index && previous.wasMoved() && last.mcid == start.mcid) {
+    late.position = previous.position; /* the next line of late text */
   }
 }
 
+/* Whether the last phrase is the first line beside the drop cap `initial`, which reaches further down. Behind
+ * a large price, the unit is on its baseline, and raised cents are digits. */
+bool LateText::isBesideDropCap(const PDTextRun& initial) const {
+  const Phrase& phrase = phrases_.back();
+  const PDTextRun& text = chain_.runs[phrase.firstRun];
+  const auto isLetter = [&](const PDTextRunChar& character) {
+    return character.run <= phrase.lastRun && !character.is(kCharDigit | kCharSpace);
+  };
+  return isDropCapOf(initial, text) && text.bottom > initial.baseline &&
+         std::any_of(chain_.chars.begin() + static_cast<ptrdiff_t>(phrase.firstCharacter), chain_.chars.end(),
+                     isLetter);
+}
+
+/* Moves the last phrase before `successor`, with the lines above it that belong to the same late text. */
+void LateText::moveBefore(const Phrase& successor) {
+  size_t first = phrases_.size() - 1;
+  const auto hasLineAbove = [&] {
+    if (phrases_[first].previous + 1 != first || phrases_[first - 1].wasMoved()) return false;
+    const PDTextRun &above = chain_.runs[phrases_[first - 1].lastRun],
+                    &line = chain_.runs[phrases_[first].firstRun];
+    return above.mcid == line.mcid && !goesBack(above, line);
+  };
+  while (hasLineAbove()) phrases_[first--].position = successor.firstRun;
+  phrases_[first].position = successor.firstRun;
+  chain_.runs[phrases_[first].firstRun].startsBlock =
+      std::exchange(chain_.runs[successor.firstRun].startsBlock, false);
+}
+
+/* Whether `neighbor` and what was drawn next leave a gap that the last phrase fills. */
+bool LateText::fillsGapBehind(const Phrase& neighbor) const {
+  const PDTextRun &run = chain_.runs[neighbor.lastRun], &next = chain_.runs[neighbor.lastRun + 1];
+  return next.block == run.block && !follows(run, next) &&
+         follows(chain_.runs[phrases_.back().lastRun], next);
+}
+
 void LateText::handOn(bool wiping) {
+  findPlace();
   RunChain drawn = std::exchange(chain_, {});
-  firstCharacters_.push_back(drawn.chars.size());
-  std::ranges::sort(places_);
-  for (const Place& place : places_) {
-    const size_t first = chain_.chars.size();
-    chain_.runs.push_back(drawn.runs[place.drawn]);
-    for (size_t at = firstCharacters_[place.drawn]; at < firstCharacters_[place.drawn + 1]; ++at)
-      chain_.chars.emplace_back(drawn.chars[at]).run = static_cast<uint32_t>(chain_.runs.size() - 1);
-    engine_.PDWordBuildAddRun(first);
+  std::ranges::sort(phrases_, {},
+                    [](const Phrase& phrase) { return std::pair(phrase.position, phrase.firstRun); });
+  for (const Phrase& phrase : phrases_) {
+    size_t at = phrase.firstCharacter;
+    for (size_t run = phrase.firstRun; run <= phrase.lastRun; ++run) {
+      const size_t first = chain_.chars.size();
+      chain_.runs.push_back(drawn.runs[run]);
+      for (; at < drawn.chars.size() && drawn.chars[at].run == run; ++at)
+        chain_.chars.emplace_back(drawn.chars[at]).run = static_cast<uint32_t>(chain_.runs.size() - 1);
+      engine_.PDWordBuildAddRun(first);
+    }
   }
   drawn.clear(wiping);
 }

@@ -20,31 +20,28 @@ class LateText {
   void handOn(bool wiping);
 
  private:
-  /* Runs are read in the order of their places. Those that were moved share `position` with the run that they
-   * are read behind, and follow it as they were drawn. */
-  struct Place {
-    size_t position; /* counts from 1 */
-    size_t drawn;    /* the index of the run */
-    bool wasMoved() const { return position != drawn + 1; }
-    auto operator<=>(const Place&) const = default;
-  };
-  struct Block {
-    size_t last; /* the index of its last run so far */
-    bool hasLateText = false;
+  /* Runs of one block that were drawn one after the other and leave no gaps. */
+  struct Phrase {
+    bool wasMoved() const { return position != firstRun + 1; }
+
+    /* Phrases are read in the order of their positions, and those that share one as they were drawn. Until it
+     * is moved, a phrase has the number of its first run, which counts from 1. */
+    size_t position;
+    size_t firstRun, lastRun, firstCharacter; /* indexes in the chain */
+    size_t previous;              /* the phrase before it in its block; its own index if there is none */
+    bool followsLateText = false; /* in its block */
   };
 
-  bool isContinued(size_t run) const;
-  void findPlace(size_t run);
+  void findPlace();
+  bool isBesideDropCap(const PDTextRun& initial) const;
+  void moveBefore(const Phrase& successor);
+  bool fillsGapBehind(const Phrase& neighbor) const;
 
   RunChain& chain_;
   WordEngine& engine_;
-  /* For each run: its first character, its place, and the last run before it in its block (its own index if
-   * there is none). */
-  Vector<size_t> firstCharacters_;
-  Vector<Place> places_;
-  Vector<size_t> previousInBlock_;
-  HashMap<uint64_t, Block> blocks_; /* by PDTextRun::block */
-  size_t searched_ = 0;             /* the runs that findPlace has looked at */
+  Vector<Phrase> phrases_;
+  HashMap<uint64_t, size_t> lastInBlock_; /* by PDTextRun::block */
+  size_t searched_ = 0;                   /* the phrases that findPlace has looked at */
 };
 
 }  // namespace tovk
