@@ -23,7 +23,8 @@ typedef struct PDStyleRec* PDStyle;
 
 /* ---- Finders ---- */
 
-/* Creation flags. */
+/* Creation flags. The table sorted by place goes from block to block, and the cells of a printed table may be
+ * blocks of their own: to find rows, compare the words' quads. */
 enum {
   kPDWordFinderXYTable = 0x4,        /* word lists come with a table sorted by place */
   kPDWordFinderOrderTable = 0x8,     /* word lists come with a table in reading order */

@@ -16,8 +16,9 @@ enum {
 /* Returns false to stop an enumeration. The element is borrowed. */
 typedef BXBool (*PDEElementEnumProc)(PDEElement element, void* clientData);
 
-/* Stores a box around all that the element paints. Only for a shading does the clip count. If the element
- * paints nothing, the box's left edge lies beyond its right edge; a text without runs gives zeros. */
+/* Stores a box around all that the element paints. That of a stroked path has room for the tips of miters, so
+ * it is several times as thick as a ruled line. Only for a shading does the clip count. If the element paints
+ * nothing, the box's left edge lies beyond its right edge; a text without runs gives zeros. */
 TOVK_API void PDEElementGetBBox(PDEElement element, BXFixedRect* box);
 /* Paths, images, forms and shadings have a graphics state; text has one for each run. Returns whether
  * `element` has one, and stores it if so. */
