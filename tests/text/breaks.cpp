@@ -433,11 +433,17 @@ TEST(MarkedContent, Tags) {
         "34 -5 Td /P<</MCID 5>>BDC (two)Tj -40 -15 Td (its )Tj EMC",
         "H2O two\nits tail"},
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
-        "18 -30 Td /P<</MCID 1>>BDC (rop)Tj EMC",
-        "first\nDrop"},
+        "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
+        "first\nDrop caps begin"},
+       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
+        "18 -30 Td /P<</MCID 1>>BDC (o )Tj 0 -10 Td (it)Tj EMC",
+        "first\nDo\nit"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "17 30 Td /P<</MCID 4>>BDC (50)Tj EMC",
         "950\nnext"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 30 Td /P<</MCID 4>>BDC (th)Tj -17 -50 Td (of May)Tj EMC",
+        "9th\nof May\nnext"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
         "9each\nnext"},

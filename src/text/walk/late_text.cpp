@@ -88,16 +88,14 @@ void LateText::findPlace() {
 }
 
 /* Whether the last phrase is the first line beside the drop cap `initial`, which reaches further down. Behind
- * a large price, the unit is on its baseline, and raised cents are digits. */
+ * a large price or title, "/month" is on its baseline, and raised text ("99", "TM") is short and alone. */
 bool LateText::isBesideDropCap(const PDTextRun& initial) const {
   const Phrase& phrase = phrases_.back();
-  const PDTextRun& text = chain_.runs[phrase.firstRun];
-  const auto isLetter = [&](const PDTextRunChar& character) {
-    return character.run <= phrase.lastRun && !character.is(kCharDigit | kCharSpace);
-  };
-  return isDropCapOf(initial, text) && text.bottom > initial.baseline &&
-         std::any_of(chain_.chars.begin() + static_cast<ptrdiff_t>(phrase.firstCharacter), chain_.chars.end(),
-                     isLetter);
+  const PDTextRun &text = chain_.runs[phrase.firstRun], &end = chain_.runs[phrase.lastRun],
+                  &next = chain_.runs.back();
+  if (!isDropCapOf(initial, text) || text.bottom <= initial.baseline) return false;
+  const bool isAlone = &next == &end || next.block != text.block || next.top <= initial.baseline;
+  return !isAlone || end.end - text.start > std::max(initial.end - initial.start, 2 * text.height());
 }
 
 /* Moves the last phrase before `successor`, with the lines above it that belong to the same late text. */
