@@ -18,6 +18,12 @@ bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
   return initial.height() > 1.75f * text.height();
 }
 
+/* Whether the two belong to the same link or the like. Where it has a background, each of its lines has a
+ * marked-content sequence of its own. */
+bool areOfSameText(const PDTextRun& a, const PDTextRun& b) {
+  return a.mcid == b.mcid || (a.element == b.element && a.element != a.block);
+}
+
 /* Whether `next` lies above `run`, or further left on its line. */
 bool goesBack(const PDTextRun& run, const PDTextRun& next) {
   return next.baseline > run.top || (next.top > run.baseline && next.start < run.end);
@@ -82,7 +88,7 @@ void LateText::findPlace() {
   }
   if (successor != index) {
     moveBefore(phrases_[successor]);
-  } else if (late.previous + 1 == index && previous.wasMoved() && last.mcid == start.mcid) {
+  } else if (late.previous + 1 == index && previous.wasMoved() && areOfSameText(last, start)) {
     late.position = previous.position; /* the next line of late text */
   }
 }
@@ -105,7 +111,7 @@ void LateText::moveBefore(const Phrase& successor) {
     if (phrases_[first].previous + 1 != first || phrases_[first - 1].wasMoved()) return false;
     const PDTextRun &above = chain_.runs[phrases_[first - 1].lastRun],
                     &line = chain_.runs[phrases_[first].firstRun];
-    return above.mcid == line.mcid && !goesBack(above, line);
+    return areOfSameText(above, line) && !goesBack(above, line);
   };
   while (hasLineAbove()) phrases_[first--].position = successor.firstRun;
   phrases_[first].position = successor.firstRun;
