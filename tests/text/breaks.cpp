@@ -387,7 +387,7 @@ TEST(MarkedContent, Tags) {
                                 .objects = {{10,
                                              "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
                                              "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R 14 0 R 15 0 "
-                                             "R 18 0 R 19 0 R]]>>>>"},
+                                             "R 18 0 R 19 0 R 21 0 R 21 0 R]]>>>>"},
                                             {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
                                             {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
                                             {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"},
@@ -397,13 +397,14 @@ TEST(MarkedContent, Tags) {
                                             {17, "<</S/NonStruct/P 20 0 R/K[19 0 R]>>"},
                                             {18, "<</S/NonStruct/P 16 0 R/Pg 3 0 R/K 6>>"},
                                             {19, "<</S/NonStruct/P 17 0 R/Pg 3 0 R/K[7]>>"},
-                                            {20, "<</S/NonStruct/P 10 0 R/K[16 0 R 17 0 R]>>"}}};
+                                            {20, "<</S/NonStruct/P 10 0 R/K[16 0 R 17 0 R]>>"},
+                                            {21, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K[8 9]>>"}}};
   expectWords(
       {{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
        {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
        {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},
        {"/P<</MCID 2>>BDC (x)Tj EMC /P<</MCID 3>>BDC (y)Tj EMC", "once"},
-       {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
+       {"/P<</MCID 99>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
        {"/P<</MCID 0>>BDC (cut o)Tj /Span<</ActualText(ff)>>BDC EMC EMC "
         "/P<</MCID 1>>BDC /Span<</ActualText(fl)>>BDC EMC (next)Tj EMC",
         "cut o next"},
@@ -432,12 +433,21 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 1>>BDC [(H)-600(O)]TJ 24 -15 Td (tail)Tj EMC -18 20 Td /P<</MCID 4>>BDC (2)Tj EMC "
         "34 -5 Td /P<</MCID 5>>BDC (two)Tj -40 -15 Td (its )Tj EMC",
         "H2O two\nits tail"},
+       {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (lines)Tj EMC",
+        "see two\nlines\nnext"},
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
-        "18 -30 Td /P<</MCID 1>>BDC (rop)Tj EMC",
-        "first\nDrop"},
+        "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
+        "first\nDrop caps begin"},
+       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
+        "18 -30 Td /P<</MCID 1>>BDC (o )Tj 0 -10 Td (it)Tj EMC",
+        "first\nDo\nit"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "17 30 Td /P<</MCID 4>>BDC (50)Tj EMC",
         "950\nnext"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 30 Td /P<</MCID 4>>BDC (th)Tj -17 -50 Td (of May)Tj EMC",
+        "9th\nof May\nnext"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
         "9each\nnext"},

@@ -92,6 +92,7 @@ struct PDTextRun {
   uint32_t styleIndex = UINT32_MAX; /* in the finder's StyleTable; UINT32_MAX for text without a style */
   uint32_t ocTag = 0;               /* identifies the layers that enclose the run; 0 outside all layers */
   int32_t mcid = -1;                /* of the content's structure element; -1 without one */
+  uint64_t element = 0;             /* identifies that element; 0 without one */
   uint64_t block = 0;               /* identifies that element's paragraph or the like; 0 without one */
   Orientation orientation = Orientation::rightward;
   bool hasBox = false; /* false for text without a position, such as a client's string */

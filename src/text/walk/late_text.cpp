@@ -18,6 +18,12 @@ bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
   return initial.height() > 1.75f * text.height();
 }
 
+/* Whether the two belong to the same link or the like. Where it has a background, each of its lines has a
+ * marked-content sequence of its own. */
+bool areOfSameText(const PDTextRun& a, const PDTextRun& b) {
+  return a.mcid == b.mcid || (a.element == b.element && a.element != a.block);
+}
+
 /* Whether `next` lies above `run`, or further left on its line. */
 bool goesBack(const PDTextRun& run, const PDTextRun& next) {
   return next.baseline > run.top || (next.top > run.baseline && next.start < run.end);
@@ -82,22 +88,20 @@ void LateText::findPlace() {
   }
   if (successor != index) {
     moveBefore(phrases_[successor]);
-  } else if (late.previous + 1 == index && previous.wasMoved() && last.mcid == start.mcid) {
+  } else if (late.previous + 1 == index && previous.wasMoved() && areOfSameText(last, start)) {
     late.position = previous.position; /* the next line of late text */
   }
 }
 
 /* Whether the last phrase is the first line beside the drop cap `initial`, which reaches further down. Behind
- * a large price, the unit is on its baseline, and raised cents are digits. */
+ * a large price or title, "/month" is on its baseline, and raised text ("99", "TM") is short and alone. */
 bool LateText::isBesideDropCap(const PDTextRun& initial) const {
   const Phrase& phrase = phrases_.back();
-  const PDTextRun& text = chain_.runs[phrase.firstRun];
-  const auto isLetter = [&](const PDTextRunChar& character) {
-    return character.run <= phrase.lastRun && !character.is(kCharDigit | kCharSpace);
-  };
-  return isDropCapOf(initial, text) && text.bottom > initial.baseline &&
-         std::any_of(chain_.chars.begin() + static_cast<ptrdiff_t>(phrase.firstCharacter), chain_.chars.end(),
-                     isLetter);
+  const PDTextRun &text = chain_.runs[phrase.firstRun], &end = chain_.runs[phrase.lastRun],
+                  &next = chain_.runs.back();
+  if (!isDropCapOf(initial, text) || text.bottom <= initial.baseline) return false;
+  const bool isAlone = &next == &end || next.block != text.block || next.top <= initial.baseline;
+  return !isAlone || end.end - text.start > std::max(initial.end - initial.start, 2 * text.height());
 }
 
 /* Moves the last phrase before `successor`, with the lines above it that belong to the same late text. */
@@ -107,7 +111,7 @@ void LateText::moveBefore(const Phrase& successor) {
     if (phrases_[first].previous + 1 != first || phrases_[first - 1].wasMoved()) return false;
     const PDTextRun &above = chain_.runs[phrases_[first - 1].lastRun],
                     &line = chain_.runs[phrases_[first].firstRun];
-    return above.mcid == line.mcid && !goesBack(above, line);
+    return areOfSameText(above, line) && !goesBack(above, line);
   };
   while (hasLineAbove()) phrases_[first--].position = successor.firstRun;
   phrases_[first].position = successor.firstRun;

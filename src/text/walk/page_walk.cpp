@@ -184,7 +184,9 @@ void PageWalk::describe(PDTextRun& run, const IPMachine& machine) {
   PDWordAccessControl control = controls_.back();
   tags_->MarkTextShown(control);
   applyAccessControl(run, control);
-  if (control.mcid >= 0) run.block = tags_->currentBlock();
+  if (control.mcid < 0) return;
+  run.element = tags_->currentElement();
+  run.block = tags_->currentBlock();
 }
 
 /* Adds a replaced string to the box of the pending ActualText. The first string sets the box; later ones

@@ -106,9 +106,10 @@ const StructKid& WXEStateMap::firstContentOf(KelObj element) {
 bool WXEStateMap::startsBlock(KelObj owner, int32_t mcid, KelObj stream) {
   const KelObj block = blockOf(owner);
   const std::optional<KelObj> last = std::exchange(lastBlock_, block);
-  const KelObj parent = entryOf(owner, atoms::P), lastParent = std::exchange(lastParent_, parent);
+  const KelObj lastOwner = std::exchange(lastOwner_, owner);
   if (!last) return true;
-  if (KelObjEqual(*last, block) && !areCells(lastParent, parent)) return false;
+  if (KelObjEqual(*last, block) && !areCells(entryOf(lastOwner, atoms::P), entryOf(owner, atoms::P)))
+    return false;
   const StructKid& first = firstContentOf(owner);
   return first.mcid == mcid && KelObjEqual(first.content(), stream);
 }

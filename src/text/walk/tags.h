@@ -23,7 +23,8 @@ class WXEStateMap {
   KelObj beginSequence(PDWordAccessControl& control, BXAtom tag, KelObj properties, KelObj stream);
   /* Call when text is shown. Sets the flags `artifact` and `startsBlock` in `control` where they apply. */
   void MarkTextShown(PDWordAccessControl& control);
-  /* Identifies the block of the last sequence that had an owner; 0 if there is none. */
+  /* These identify the owner of the last sequence that had one, and its block; 0 if there is none. */
+  uint64_t currentElement() const { return KelObjIdentity(lastOwner_); }
   uint64_t currentBlock() const { return lastBlock_ ? KelObjIdentity(*lastBlock_) : 0; }
 
  private:
@@ -41,7 +42,7 @@ class WXEStateMap {
   size_t searchedKids_ = 0;         /* the kids of all elements that firstContentOf has entered */
   Visited replacedElements_;        /* the elements whose ActualText has been used */
   std::optional<KelObj> lastBlock_; /* the block of the previous sequence that had an owner */
-  KelObj lastParent_ = kelNullObj;  /* the parent of that owner */
+  KelObj lastOwner_ = kelNullObj;   /* that owner */
   bool blockIsPending_ = false;     /* a block has begun but has shown no text yet */
 };
 
