@@ -436,6 +436,10 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (lines)Tj EMC",
         "see two\nlines\nnext"},
+       {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "18 40 Td /P<</MCID 4>>BDC ( 5 m)Tj EMC 30 0 Td /P<</MCID 5>>BDC ( wide)Tj EMC "
+        "-6 5 Td /P<</MCID 8>>BDC (2)Tj EMC",
+        "see 5 m2 wide\nnext"},
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
         "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
         "first\nDrop caps begin"},

@@ -1,6 +1,7 @@
 #include "text/walk/late_text.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace tovk {
 namespace {
@@ -40,7 +41,7 @@ void LateText::add(size_t first) {
   }
   findPlace();
   const size_t phrase = phrases_.size();
-  phrases_.push_back({run + 1, run, run, first, phrase});
+  phrases_.push_back({run + 1, run, run, run, first, phrase});
   if (block == 0) return;
   const auto [last, isFirst] = lastInBlock_.try_emplace(block, phrase);
   if (!isFirst) phrases_[phrase].previous = std::exchange(last->second, phrase);
@@ -57,7 +58,7 @@ void LateText::findPlace() {
   const PDTextRun &end = chain_.runs[late.lastRun], &last = chain_.runs[drawnBefore.lastRun];
   late.followsLateText = previous.followsLateText || previous.wasMoved();
   if (follows(last, start)) {
-    if (drawnBefore.wasMoved()) late.position = drawnBefore.position;
+    if (drawnBefore.wasMoved()) late.moveBehind(drawnBefore);
     return;
   }
 
@@ -67,6 +68,7 @@ void LateText::findPlace() {
   if (isNextDrawn && (last.mcid == start.mcid || !goesBack(last, start))) return;
 
   size_t successor = index;
+  bool isLastFollowed = false;
   for (size_t other = late.previous; searched_++ < mostSearched; other = phrases_[other].previous) {
     Phrase& neighbor = phrases_[other];
     const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
@@ -77,19 +79,24 @@ void LateText::findPlace() {
       if (previous.previous == late.previous && isBesideDropCap(neighborEnd))
         neighbor.position = late.position; /* the drop cap goes to its paragraph */
       else
-        late.position = neighbor.position;
+        late.moveBehind(neighbor);
       return;
     }
     if (!isNextDrawn && follows(end, neighborStart) && !neighbor.wasMoved()) {
       successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
+    isLastFollowed |= follows(last, neighborStart);
     if (neighbor.previous == other) break;
   }
+  if (searched_ > mostSearched) return;
+  /* In "25 m² wide", the "²" is drawn after "wide" if all of it is late. */
+  const bool isBehindGap = last.baseline == start.baseline && !isLastFollowed;
   if (successor != index) {
     moveBefore(phrases_[successor]);
-  } else if (late.previous + 1 == index && previous.wasMoved() && areOfSameText(last, start)) {
-    late.position = previous.position; /* the next line of late text */
+  } else if (late.previous + 1 == index && previous.wasMoved() &&
+             (isBehindGap || areOfSameText(last, start))) {
+    late.position = previous.position; /* more of the same late text */
   }
 }
 
@@ -129,8 +136,9 @@ bool LateText::fillsGapBehind(const Phrase& neighbor) const {
 void LateText::handOn(bool wiping) {
   findPlace();
   RunChain drawn = std::exchange(chain_, {});
-  std::ranges::sort(phrases_, {},
-                    [](const Phrase& phrase) { return std::pair(phrase.position, phrase.firstRun); });
+  std::ranges::sort(phrases_, {}, [](const Phrase& phrase) {
+    return std::tuple(phrase.position, phrase.order, phrase.firstRun);
+  });
   for (const Phrase& phrase : phrases_) {
     size_t at = phrase.firstCharacter;
     for (size_t run = phrase.firstRun; run <= phrase.lastRun; ++run) {

@@ -23,10 +23,17 @@ class LateText {
   /* Runs of one block that were drawn one after the other and leave no gaps. */
   struct Phrase {
     bool wasMoved() const { return position != firstRun + 1; }
+    void moveBehind(const Phrase& neighbor) {
+      position = neighbor.position;
+      if (neighbor.wasMoved()) order = neighbor.order;
+    }
 
-    /* Phrases are read in the order of their positions, and those that share one as they were drawn. Until it
-     * is moved, a phrase has the number of its first run, which counts from 1. */
+    /* Phrases are read in the order of their positions. Until it is moved, a phrase has the number of its
+     * first run, which counts from 1. */
     size_t position;
+    /* Phrases that share a position are read as they were drawn: by their first run, or by that of the moved
+     * phrase that they were put behind. */
+    size_t order;
     size_t firstRun, lastRun, firstCharacter; /* indexes in the chain */
     size_t previous;              /* the phrase before it in its block; its own index if there is none */
     bool followsLateText = false; /* in its block */
