@@ -440,6 +440,9 @@ TEST(MarkedContent, Tags) {
         "18 40 Td /P<</MCID 4>>BDC ( 5 m)Tj EMC 30 0 Td /P<</MCID 5>>BDC ( wide)Tj EMC "
         "-6 5 Td /P<</MCID 8>>BDC (2)Tj EMC",
         "see 5 m2 wide\nnext"},
+       {"/P<</MCID 1>>BDC [(see)-2400( more)]TJ EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (below)Tj EMC",
+        "see two more\nnext\nbelow"},
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
         "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
         "first\nDrop caps begin"},

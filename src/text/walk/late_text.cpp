@@ -90,13 +90,12 @@ void LateText::findPlace() {
     if (neighbor.previous == other) break;
   }
   if (searched_ > mostSearched) return;
-  /* In "25 m² wide", the "²" is drawn after "wide" if all of it is late. */
-  const bool isBehindGap = last.baseline == start.baseline && !isLastFollowed;
   if (successor != index) {
     moveBefore(phrases_[successor]);
-  } else if (late.previous + 1 == index && previous.wasMoved() &&
-             (isBehindGap || areOfSameText(last, start))) {
-    late.position = previous.position; /* more of the same late text */
+  } else if (late.previous + 1 == index && previous.wasMoved() && !isLastFollowed &&
+             (last.baseline == start.baseline || areOfSameText(last, start))) {
+    /* The next line of late text, or "wide" in "25 m² wide", where the "²" is drawn last. */
+    late.position = previous.position;
   }
 }
 
