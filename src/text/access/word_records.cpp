@@ -91,7 +91,6 @@ void PDDocTextObjRec::purge() {
   size_t total = 0;
   for (const auto& [key, record] : records) {
     total += record->size;
-    /* After a long idle time, expired pages get a new lifetime instead of being dropped. */
     if (pause > longestPause && static_cast<int32_t>(now - record->expiry) >= 0)
       record->expiry = now + lifetime;
   }

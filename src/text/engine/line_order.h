@@ -13,8 +13,8 @@ namespace tovk {
 
 struct LineOrderOptions {
   bool hasRightToLeft;
-  std::optional<bool>
-      paragraphIsLeftToRight; /* nothing: it has the direction of most of the line's letters */
+  /* The direction of the line's paragraph. If it is not known, it is guessed from the line. */
+  std::optional<bool> paragraphIsLeftToRight;
   bool gapsEndWords;
 };
 

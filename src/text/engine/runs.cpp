@@ -85,6 +85,8 @@ bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
                                  next.start >= run.end && next.start < run.end + run.height());
 }
 
+namespace {
+
 /* The gap between the single letters at `letter` and the next index; -1 where there are no such letters. */
 float gapAfter(const RunChain& chain, size_t letter) {
   const Vector<PDTextRun>& runs = chain.runs;
@@ -171,6 +173,8 @@ bool isSpacedWord(const RunChain& chain, const PDTextRunChar& character, const P
   return row.letters > 3 && run.charSpacing < widestSpacing(row.letters) * sizeOf(run) &&
          !isRowInText(chain, row, run.charSpacing / 2);
 }
+
+}  // namespace
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);

@@ -44,10 +44,7 @@ void PDWordSetByteOffsets(std::span<ByteOffsets> bytes, const PDTextRunChar& cha
 
 BXFixedRect PDWordBoxFromQuads(std::span<const PDWordQuadNode> nodes) {
   BXFixedRect box = {fixedMax, fixedMin, fixedMin, fixedMax};
-  for (const PDWordQuadNode& node : nodes)
-    for (const BXFixedPoint& point : {node.quad.p0, node.quad.p1, node.quad.p2, node.quad.p3})
-      box = {std::min(box.left, point.h), std::max(box.top, point.v), std::max(box.right, point.h),
-             std::min(box.bottom, point.v)};
+  for (const PDWordQuadNode& node : nodes) addQuad(box, node.quad);
   return box;
 }
 

@@ -28,10 +28,7 @@ BXFixedRect boundsOf(PDTextSelect selection, bool unicode) {
   BXFixedRect box = noText;
   const AcquiredWordList list = wordsOf(*selection, unicode && selection->unicode);
   forEachWordPart(*selection, list->words, [&](const WordPart& part) {
-    for (const BXFixedQuad& quad : quadsOf(part))
-      for (const BXFixedPoint point : {quad.p0, quad.p1, quad.p2, quad.p3})
-        box = {std::min(box.left, point.h), std::max(box.top, point.v), std::max(box.right, point.h),
-               std::min(box.bottom, point.v)};
+    for (const BXFixedQuad& quad : quadsOf(part)) addQuad(box, quad);
     return true;
   });
   selection->bounds = box;

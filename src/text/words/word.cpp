@@ -55,6 +55,12 @@ BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word) {
   return {box.top, std::max(box.left, box.right), box.bottom, std::min(box.left, box.right)};
 }
 
+void addQuad(BXFixedRect& box, const BXFixedQuad& quad) {
+  for (const BXFixedPoint point : {quad.p0, quad.p1, quad.p2, quad.p3})
+    box = {std::min(box.left, point.h), std::max(box.top, point.v), std::max(box.right, point.h),
+           std::min(box.bottom, point.v)};
+}
+
 BXFixedQuad quadOf(const PDWordRec& word, size_t index) {
   return word.isRotated() ? word.quads[index].quad : PDWordQuadFromRect(word, PDWordGetNthBox(word, index));
 }

@@ -109,6 +109,8 @@ inline const BXFixedRect& PDWordGetNthBox(const PDWordRec& word, size_t index) {
 /* Returns the word's first box; for a vertical word, with x and y swapped. */
 BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word);
 BXFixedQuad quadOf(const PDWordRec& word, size_t index);
+/* Extends `box` to include the quad. */
+void addQuad(BXFixedRect& box, const BXFixedQuad& quad);
 /* Returns the quad of the character whose text includes the byte at index `byte`. The index must be less
  * than the word's length. */
 BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte);
