@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <utility>
 
 namespace tovk::graphics {
@@ -35,6 +37,20 @@ struct Rect {
   friend bool operator==(const Rect&, const Rect&) = default;
 };
 
+/* Returns the bounding box of the points, to each of which `map` is applied first. All sides are 0 when there
+ * are no points. */
+template <class Map = std::identity>
+Rect boxOf(std::span<const Point> points, Map map = {}) {
+  if (points.empty()) return {};
+  const Point first = map(points[0]);
+  Rect box = {first.x, first.y, first.x, first.y};
+  for (const Point& point : points) {
+    const Point p = map(point);
+    box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
+  }
+  return box;
+}
+
 struct Matrix {
   double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
 
@@ -55,10 +71,7 @@ struct Matrix {
   Rect map(const Rect& r) const {
     const Point corners[] = {map(Point{r.x0, r.y0}), map(Point{r.x1, r.y0}), map(Point{r.x0, r.y1}),
                              map(Point{r.x1, r.y1})};
-    Rect box{corners[0].x, corners[0].y, corners[0].x, corners[0].y};
-    for (Point p : corners)
-      box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
-    return box;
+    return boxOf(corners);
   }
   friend bool operator==(const Matrix&, const Matrix&) = default;
 };

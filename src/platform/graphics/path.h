@@ -54,4 +54,9 @@ class Path {
   Point start_, current_;
 };
 
+/* Returns the bounding box of the path's points, mapped by `matrix`. */
+inline Rect boxOf(const Path& path, const Matrix& matrix) {
+  return boxOf(path.points, [&](Point p) { return matrix.map(p); });
+}
+
 }  // namespace tovk::graphics

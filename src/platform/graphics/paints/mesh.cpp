@@ -44,12 +44,8 @@ class TrianglePainter {
   int components() const { return components_; }
   bool exhausted() const { return workLeft_ <= 0; }
   /* Whether the bounding box of these points intersects the area being painted. */
-  bool sees(const Point* points, int count) const {
-    Rect box{points->x, points->y, points->x, points->y};
-    for (int i = 1; i < count; ++i)
-      box = {std::min(box.x0, points[i].x), std::min(box.y0, points[i].y), std::max(box.x1, points[i].x),
-             std::max(box.y1, points[i].y)};
-    return !(pixelsOf(box) & picture_.bounds).empty();
+  bool sees(std::span<const Point> points) const {
+    return !(pixelsOf(boxOf(points)) & picture_.bounds).empty();
   }
   Surface take() {
     if (budget_) budget_->meshWork -= std::max<int64_t>(workAtFirst_ - workLeft_, 0);
@@ -70,7 +66,7 @@ class TrianglePainter {
     workLeft_ -= 32;
     const double area = cross(b.at - a.at, c.at - a.at);
     const Point corners[] = {a.at, b.at, c.at};
-    if (!(std::fabs(area) > 1e-12) || exhausted() || !sees(corners, 3)) return;
+    if (!(std::fabs(area) > 1e-12) || exhausted() || !sees(corners)) return;
     eachSpan(a.at, b.at, c.at, 1, [&](int y, int start, int end) { row(a, b, c, area, start, end, y); });
     if (smooth_) cover(a.at, b.at, c.at);
   }
@@ -273,8 +269,7 @@ Point onCurve(const Point (&p)[4], double t) {
 constexpr int leastCells = 4, mostCells = 40; /* along one side of a patch */
 constexpr int trianglesOfSmallPatch = 2 * leastCells * leastCells;
 
-/* Goes from [r][0] to [r][3] in strips: where a patch folds over itself, the part further along lies on top.
- */
+/* Goes from [r][0] to [r][3] in strips: where a patch folds over itself, the later part lies on top. */
 void paintPatch(const Patch& patch, TrianglePainter& painter) {
   double reach = 0;
   for (int i = 1; i < 16; ++i) {
@@ -282,7 +277,7 @@ void paintPatch(const Patch& patch, TrianglePainter& painter) {
         patch.points[spiral[i][0]][spiral[i][1]] - patch.points[spiral[i - 1][0]][spiral[i - 1][1]];
     reach = std::max(reach, length(step));
   }
-  if (!std::isfinite(reach) || !painter.sees(&patch.points[0][0], 16)) return;
+  if (!std::isfinite(reach) || !painter.sees({&patch.points[0][0], 16})) return;
   const int cells = static_cast<int>(std::clamp(reach / 2, 1.0 * leastCells, 1.0 * mostCells));
   std::vector<Vertex> above(cells + 1), row(cells + 1);
   for (int i = 0; i <= cells; ++i) {

@@ -1,16 +1,6 @@
 #include "platform/graphics/raster/polygons.h"
 
-#include <span>
-
 namespace tovk::graphics {
-
-Rect Polygons::bounds() const {
-  if (points.empty()) return {};
-  Rect box{points[0].x, points[0].y, points[0].x, points[0].y};
-  for (Point p : points)
-    box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
-  return box;
-}
 
 namespace {
 
@@ -138,14 +128,13 @@ void alignDirections(Polygons& polygons) {
   for (const Polygons::Chain& chain : polygons.chains) {
     const std::span<Point> points(&polygons.points[begin], chain.end - begin);
     begin = chain.end;
-    Point last = points.back();
-    Rect box{last.x, last.y, last.x, last.y};
     double area = 0;
+    Point last = points.back();
     for (Point p : points) {
-      box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
       area += (last.x - p.x) * (last.y + p.y);
       last = p;
     }
+    const Rect box = boxOf(points);
     for (const Rect& other : boxes) {
       const Rect common = other & box;
       if (common.width() > sameEdge && common.height() > sameEdge) return;

@@ -32,7 +32,7 @@ struct Polygons {
     if (points.size() > (chains.empty() ? 0 : chains.back().end))
       chains.push_back({static_cast<uint32_t>(points.size()), closed});
   }
-  Rect bounds() const;
+  Rect bounds() const { return boxOf(points); }
 };
 
 inline constexpr Rect everywhere = {-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
