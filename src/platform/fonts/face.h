@@ -58,12 +58,13 @@ class Face : tovk::NotCopied {
   /* Returns the whole font program, unpacked if it is a web font; a font file is read on the first call. */
   const std::vector<uint8_t>& program();
 
-  std::string path;
-  int index = 0;
   bool isCIDKeyed() {
     get();
     return isCIDKeyed_;
   }
+
+  std::string path;
+  int index = 0;
   bool redesigned = false; /* the design vector differs from the program's default */
 
  private:
@@ -71,13 +72,6 @@ class Face : tovk::NotCopied {
   bool openNow();
   void close();
   std::vector<uint8_t> unpacked();
-
-  std::vector<uint8_t> program_;
-  MappedFileRef file_;
-  FT_Library library_ = nullptr;
-  FT_Face face_ = nullptr; /* null until the program is opened; use get() */
-  int unitsPerEm_ = 0;
-  bool isCIDKeyed_ = false;
   void chooseUnits();
   bool isScaled() { return unitsPerEm() != get()->units_per_EM; }
   bool hasOwnIndex() { return isCIDKeyed() && FT_IS_SFNT(face_); }
@@ -86,6 +80,12 @@ class Face : tovk::NotCopied {
   bool withTimeLimit(F&& read);
   const std::unordered_map<uint32_t, FT_UInt>& indices();
 
+  std::vector<uint8_t> program_;
+  MappedFileRef file_;
+  FT_Library library_ = nullptr;
+  FT_Face face_ = nullptr; /* null until the program is opened; use get() */
+  int unitsPerEm_ = 0;
+  bool isCIDKeyed_ = false;
   double secondsLost_ = 0; /* CPU time spent on slow glyphs; see withTimeLimit */
 
   /* The remaining members are computed on first use. */

@@ -9,6 +9,7 @@
 #include "platform/fonts/face.h"
 #include "platform/fonts/layout.h"
 #include "platform/fonts/mac_roman.h"
+#include "platform/fonts/sfnt_ids.h"
 #include "support/text/glyph_names.h"
 
 #include FT_CID_H
@@ -19,7 +20,6 @@
 #include FT_TRUETYPE_IDS_H
 #include FT_TRUETYPE_TABLES_H
 #include FT_TYPE1_TABLES_H
-#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk::gv {
 namespace {
@@ -29,6 +29,13 @@ std::string orEmpty(const char* text) { return text ? text : ""; }
 const TT_OS2* os2Of(FT_Face face) {
   const auto* table = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
   return table && table->version != 0xFFFF ? table : nullptr;
+}
+
+/* Converts a box in font units with y growing upward to ems with y growing downward. */
+Rect inEms(const FT_BBox& box, Face& face) {
+  const double em = face.unitsPerEm();
+  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
+          static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
 bool isTrueType(Face& face) { return std::string_view(FT_Get_Font_Format(face.get())) == "TrueType"; }
@@ -342,12 +349,7 @@ FontDesc FaceFont::GetFontDesc() const {
   return desc;
 }
 
-Rect FaceFont::GetFontBBox() const {
-  const FT_BBox& box = (*face_)->bbox;
-  const double em = face_->unitsPerEm();
-  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
-          static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
-}
+Rect FaceFont::GetFontBBox() const { return inEms((*face_)->bbox, *face_); }
 
 int FaceFont::GetUnitsPerEm() const { return face_->unitsPerEm(); }
 
@@ -454,9 +456,7 @@ Rect FaceFont::box(uint32_t glyph) const {
   if (!face_->load(glyph)) return {};
   FT_BBox box;
   FT_Outline_Get_CBox(&(*face_)->glyph->outline, &box);
-  const double em = face_->unitsPerEm();
-  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
-          static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
+  return inEms(box, *face_);
 }
 
 /* TrueType fonts get the default of Font::verticalOrigin, which spaces their glyphs more evenly. Such
