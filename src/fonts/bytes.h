@@ -18,7 +18,7 @@ using ByteReader = CheckedReader<err::badFontProgram>;
 
 /* A subspan. Raises badFontProgram when it lies outside the data. */
 inline ByteSpan bytesAt(ByteSpan data, size_t offset, size_t length) {
-  require(rangeFits(offset, length, data.size()), err::badFontProgram);
+  requireFont(rangeFits(offset, length, data.size()));
   return data.subspan(offset, length);
 }
 inline uint16_t u16At(ByteSpan data, size_t offset) { return ByteReader(data, offset).u16(); }

@@ -129,7 +129,7 @@ void leaveFontLayer() {
 
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
                                        std::string_view subsetName) {
-  require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
+  requireFont(font.GetPermissions() & gv::mayBeEmbedded);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
     wanted.resize(0x10000); /* all possible IDs, since a CID can exceed the number of glyphs */

@@ -13,7 +13,7 @@ Vector<uint8_t> bytesOf(BXStmRec& stream) {
   const IOStm target = BXVectorWriteStmNew(data);
   const uint64_t count = IOStmCopyBytes(limits::fontProgram, stream, target.get());
   target->Finish();
-  require(count < limits::fontProgram, err::badFontProgram);
+  requireFont(count < limits::fontProgram);
   return data;
 }
 

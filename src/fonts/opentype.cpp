@@ -68,8 +68,7 @@ void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
 }  // namespace
 
 Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>& glyphs) {
-  require(font.GetPermissions() & gv::mayBeEmbedded && font.GetFontType() >= gv::typeOpenType,
-          err::badFontProgram);
+  requireFont(font.GetPermissions() & gv::mayBeEmbedded && font.GetFontType() >= gv::typeOpenType);
   const SfntReadCtx source = SfntReadStartFont(font.program(), static_cast<uint32_t>(font.programIndex()));
   SfntTables tables;
   for (uint32_t tag : kept)

@@ -20,7 +20,7 @@ bool isChain(uint8_t op) { return op == hlineto || op == vlineto || op == vhcurv
 }  // namespace
 
 void writeCharstringNumber(ByteWriter& out, double value) {
-  require(std::fabs(value) <= INT16_MAX, err::badFontProgram);
+  requireFont(std::fabs(value) <= INT16_MAX);
   const auto whole = static_cast<int32_t>(value);
   if (whole != value) {
     out.u8(fixedPrefix);

@@ -18,10 +18,10 @@ double readReal(ByteReader& reader) {
       if (nibble == nibbleEnd) {
         double value = 0;
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        require(error == std::errc() && end == text.data() + text.size(), err::badFontProgram);
+        requireFont(error == std::errc() && end == text.data() + text.size());
         return value;
       }
-      require(nibble != nibbleReserved && text.size() < longestReal, err::badFontProgram);
+      requireFont(nibble != nibbleReserved && text.size() < longestReal);
       text += "0123456789.EE?-"[nibble];
       if (nibble == nibbleNegativeExponent) text += '-';
     }
@@ -41,7 +41,7 @@ void CffReadDict(ByteSpan dict, const std::function<void(uint16_t, const Vector<
   while (reader.left() > 0) {
     const uint8_t byte = reader.u8();
     if (byte == cffInt32Prefix || byte == cffRealPrefix || cffNumbers::startsInteger(byte)) {
-      require(operands.size() < mostDictOperands, err::badFontProgram);
+      requireFont(operands.size() < mostDictOperands);
       operands.push_back(readOperand(byte, reader));
     } else {
       entry(byte == cffFirstEscaped >> 8 ? static_cast<uint16_t>(cffFirstEscaped + reader.u8()) : byte,

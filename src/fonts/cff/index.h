@@ -12,17 +12,17 @@ class CffIndex {
   explicit CffIndex(ByteReader& reader) : count_(reader.u16()) {
     if (count_ == 0) return;
     offsetSize_ = reader.u8();
-    require(offsetSize_ >= 1 && offsetSize_ <= 4, err::badFontProgram);
+    requireFont(offsetSize_ >= 1 && offsetSize_ <= 4);
     offsets_ = reader.bytes((count_ + 1) * offsetSize_);
-    require(offsetOf(0) == 1 && offsetOf(count_) >= 1, err::badFontProgram);
+    requireFont(offsetOf(0) == 1 && offsetOf(count_) >= 1);
     data_ = reader.bytes(offsetOf(count_) - 1);
   }
 
   size_t size() const { return count_; }
   ByteSpan operator[](size_t i) const {
-    require(i < count_, err::badFontProgram);
+    requireFont(i < count_);
     const uint32_t begin = offsetOf(i), end = offsetOf(i + 1);
-    require(begin >= 1 && begin <= end, err::badFontProgram);
+    requireFont(begin >= 1 && begin <= end);
     return bytesAt(data_, begin - 1, end - begin);
   }
   std::string_view text(size_t i) const {

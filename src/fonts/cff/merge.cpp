@@ -54,7 +54,7 @@ bool CffWriteSameFont(const FontTopDict& a, const FontTopDict& b) {
 }
 
 Vector<uint8_t> CFFMergeFonts(const CffFont& first, const CffFont& second, std::string_view newName) {
-  require(CffWriteSameFont(first.top, second.top), err::badFontProgram);
+  requireFont(CffWriteSameFont(first.top, second.top));
   CffWrite writer(first.top.cidKeyed);
   for (const CffFont* font : {&first, &second}) {
     writer.CffWriteMergeFDs(font->top.FDArray);

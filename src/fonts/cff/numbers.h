@@ -1,4 +1,5 @@
-/* The integer encodings that DICT data and Type 2 charstrings share. */
+/* The integer encodings that DICT data and Type 2 charstrings share. Type 1 charstrings have those of one and
+ * two bytes. */
 #pragma once
 
 #include "fonts/bytes.h"

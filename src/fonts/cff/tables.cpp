@@ -16,19 +16,19 @@ uint16_t CffWriteStringId(CffStrings& strings, const String& text) {
   const auto [entry, isNew] = strings.ids.try_emplace(text, static_cast<uint16_t>(next));
   if (isNew) {
     constexpr size_t lastStringID = 64999;
-    require(next <= lastStringID, err::badFontProgram);
+    requireFont(next <= lastStringID);
     strings.custom.push_back({reinterpret_cast<const uint8_t*>(entry->first.data()), entry->first.size()});
   }
   return entry->second;
 }
 
 void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements) {
-  require(elements.size() <= 0xFFFF, err::badFontProgram);
+  requireFont(elements.size() <= 0xFFFF);
   out.u16(static_cast<uint32_t>(elements.size()));
   if (elements.empty()) return;
   size_t end = 1;
   for (ByteSpan element : elements) end += element.size();
-  require(end <= 0xFFFFFFFF, err::badFontProgram);
+  requireFont(end <= 0xFFFFFFFF);
   const uint8_t size = cffOffsetSize(end);
   out.u8(size);
   uint32_t offset = 1;
@@ -85,7 +85,7 @@ void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
   }
   const Vector<Run> runs = runsOf(firstCodes, UINT8_MAX);
   const bool inRuns = 2 * runs.size() <= encoded;
-  require((inRuns || encoded <= 0xFF) && more <= 0xFF, err::badFontProgram);
+  requireFont((inRuns || encoded <= 0xFF) && more <= 0xFF);
   out.u8((more ? cffHasSupplements : 0) | inRuns);
   out.u8(static_cast<uint32_t>(inRuns ? runs.size() : encoded));
   for (size_t i = 0; i < encoded && !inRuns; ++i) out.u8(codes[i]->front());
@@ -129,7 +129,7 @@ void CffWriteDictOp(ByteWriter& out, uint16_t op) { out.number(op >= cffFirstEsc
 
 /* Writes a real operand: decimal text with up to eight significant digits, four bits for each character. */
 void writeNibbles(ByteWriter& out, double value) {
-  require(std::isfinite(value), err::badFontProgram);
+  requireFont(std::isfinite(value));
   char text[40];
   const char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 8).ptr;
   const char* c = text;

@@ -67,7 +67,7 @@ class Outlines {
         glyphs_(sfnt_),
         metrics_(sfnt_.Table(fourCharacters("hmtx"))),
         metricsCount_(u16At(sfnt_.Table(fourCharacters("hhea")), numberOfHMetricsOffset)) {
-    require(metricsCount_ > 0, err::badFontProgram);
+    requireFont(metricsCount_ > 0);
   }
 
   size_t size() const { return glyphs_.size(); }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fonts/cff/numbers.h"
+
 namespace tovk {
 namespace {
 
@@ -50,14 +52,11 @@ class Writer {
 
  private:
   void number(int32_t value) {
-    const auto size = static_cast<uint32_t>(std::abs(value));
-    if (size <= 107) {
-      out_.u8(static_cast<uint32_t>(value + 139));
-    } else if (size <= 1131) {
-      out_.u8((value < 0 ? 251 : 247) + ((size - 108) >> 8));
-      out_.u8(size - 108);
+    constexpr uint8_t int32Prefix = 255;
+    if (std::abs(value) <= cffNumbers::largestInTwoBytes) {
+      cffNumbers::writeInteger(out_, value);
     } else {
-      out_.u8(255);
+      out_.u8(int32Prefix);
       out_.u32(static_cast<uint32_t>(value));
     }
   }

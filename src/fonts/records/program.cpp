@@ -1,6 +1,7 @@
 #include "fonts/records/program.h"
 
 #include "document/document.h"
+#include "fonts/bytes.h"
 #include "fonts/records/problems.h"
 #include "fonts/repair.h"
 #include "objects/type_tests.h"
@@ -28,7 +29,7 @@ std::vector<uint8_t> PDFontCopyProgramStream(KelObj object) {
   std::vector<uint8_t> bytes;
   const uint8_t* data;
   while (const size_t count = stream->Peek(data)) {
-    require(bytes.size() + count <= limits::fontProgram, err::badFontProgram);
+    requireFont(bytes.size() + count <= limits::fontProgram);
     bytes.insert(bytes.end(), data, data + count);
     stream->Consume(count);
   }
@@ -47,7 +48,7 @@ KelObj fontProgramStream(PDFont font) {
 
 std::vector<uint8_t> PDFontStreamProgram(KelObj stream) {
   std::vector<uint8_t> bytes = PDFontCopyProgramStream(stream);
-  require(!bytes.empty(), err::badFontProgram);
+  requireFont(!bytes.empty());
   repairFontProgram(bytes);
   return bytes;
 }
@@ -56,7 +57,7 @@ std::vector<uint8_t> PDFontReadEmbeddedProgram(PDFont font) {
   std::vector<uint8_t> bytes;
   const BXErrorCode error = unlessDamaged([&] {
     const KelObj stream = fontProgramStream(font);
-    require(isStream(stream), err::badFontProgram);
+    requireFont(isStream(stream));
     requestBytes(font->doc, stream);
     bytes = PDFontStreamProgram(stream);
   });

@@ -115,7 +115,7 @@ void writeDeltas(ByteWriter& out, const Contour& points, int GlyphPoint::* coord
 void TtBuildEndGlyph(TtBuild& builder, TtBuild::Glyph& glyph, const Vector<Contour>& contours) {
   Contour points;
   for (const Contour& contour : contours) points.insert(points.end(), contour.begin(), contour.end());
-  require(points.size() <= INT16_MAX, err::badFontProgram);
+  requireFont(points.size() <= INT16_MAX);
   if (points.empty()) return;
   const auto [left, right] = std::ranges::minmax(points, {}, &GlyphPoint::x);
   const auto [bottom, top] = std::ranges::minmax(points, {}, &GlyphPoint::y);
@@ -261,7 +261,7 @@ Vector<uint8_t> makeName(const TtBuild& builder) {
 
 void TtBuildAddGlyph(TtBuild& builder, uint8_t code, double advance, const Path& outline) {
   const size_t id = builder.glyphs.size();
-  require(id < UINT16_MAX, err::badFontProgram);
+  requireFont(id < UINT16_MAX);
   Glyph glyph = {builder.glyf.data.size(), rounded<uint16_t>(advance)};
   TtBuildEndGlyph(builder, glyph, contoursOf(outline));
   if (id <= UINT8_MAX) TtBuildMapCode(builder, code, static_cast<uint8_t>(id));

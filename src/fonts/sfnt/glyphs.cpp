@@ -24,7 +24,7 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntReadCtx& font)
       offsets_(font.Table(fourCharacters("loca"))),
       count_(u16At(font.Table(fourCharacters("maxp")), numGlyphs)),
       longOffsets_(u16At(font.Table(fourCharacters("head")), indexToLocFormat) == 1) {
-  require(offsets_.size() >= (count_ + 1) * (longOffsets_ ? 4 : 2), err::badFontProgram);
+  requireFont(offsets_.size() >= (count_ + 1) * (longOffsets_ ? 4 : 2));
   /* Reject glyphs whose data overlaps in the glyf table, since a copy would be much larger than the font.
    * The test is that the glyph sizes add up to no more than the highest loca offset. A decreasing offset
    * alone is accepted, because some fonts have zeros for their last glyphs. */
@@ -34,7 +34,7 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntReadCtx& font)
     bytes += next - std::min(next, offsetOf(i));
     end = std::max<uint64_t>(end, next);
   }
-  require(bytes <= end, err::badFontProgram);
+  requireFont(bytes <= end);
 }
 
 size_t TrueTypeGlyphs::offsetOf(size_t i) const {
@@ -43,7 +43,7 @@ size_t TrueTypeGlyphs::offsetOf(size_t i) const {
 
 ByteSpan TrueTypeGlyphs::operator[](size_t glyph) const {
   const size_t begin = offsetOf(glyph), end = offsetOf(glyph + 1);
-  require(begin <= end, err::badFontProgram);
+  requireFont(begin <= end);
   return bytesAt(data_, begin, end - begin);
 }
 

@@ -38,7 +38,7 @@ NameRecords readNames(ByteSpan table) {
     for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.nameID})
       *field = reader.u16();
     const size_t length = reader.u16(), offset = size_t{texts} + reader.u16();
-    require((bytes += length) <= limits::fontTexts, err::badFontProgram);
+    requireFont((bytes += length) <= limits::fontTexts);
     if (rangeFits(offset, length, table.size()))
       record.text.assign(reinterpret_cast<const char*>(table.data()) + offset, length);
   }

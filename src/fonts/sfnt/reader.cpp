@@ -14,7 +14,7 @@ constexpr size_t headerSize = 12; /* in bytes */
 /* Returns the byte offset of the directory of the font with this index in a collection. */
 size_t offsetInCollection(ByteSpan collection, uint32_t font) {
   constexpr size_t numFontsOffset = 8;
-  require(font < u32At(collection, numFontsOffset), err::badFontProgram);
+  requireFont(font < u32At(collection, numFontsOffset));
   return u32At(collection, headerSize + sizeof(uint32_t) * font);
 }
 
@@ -34,14 +34,14 @@ bool isSfnt(ByteSpan data) {
 }
 
 SfntReadCtx SfntReadStartFont(ByteSpan data, uint32_t font) {
-  require(isSfnt(data), err::badFontProgram);
+  requireFont(isSfnt(data));
   const size_t start = u32At(data, 0) == collectionTag ? offsetInCollection(data, font) : 0;
   ByteReader reader(data, start);
   SfntReadCtx result = {data, reader.u32()};
-  require(result.version != collectionTag && isSfnt(data.subspan(start)), err::badFontProgram);
+  requireFont(result.version != collectionTag && isSfnt(data.subspan(start)));
   const uint16_t count = reader.u16();
   reader.seek(start + headerSize);
-  require(count <= limits::fontTables && reader.left() / sfntEntrySize >= count, err::badFontProgram);
+  requireFont(count <= limits::fontTables && reader.left() / sfntEntrySize >= count);
   uint64_t bytes = 0; /* total size of the tables; limited, since overlapping tables would make a copy huge */
   for (uint16_t i = 0; i < count; ++i) {
     const SfntTableEntry entry = SfntReadNextTable(reader);
@@ -49,7 +49,7 @@ SfntReadCtx SfntReadStartFont(ByteSpan data, uint32_t font) {
     bytes += std::min<uint64_t>(entry.length, data.size());
     result.tables.push_back(entry);
   }
-  require(bytes <= limits::fontProgram, err::badFontProgram);
+  requireFont(bytes <= limits::fontProgram);
   return result;
 }
 
