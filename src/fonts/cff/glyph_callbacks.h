@@ -1,6 +1,5 @@
 /* The interface between producers and consumers of glyph outlines. A producer makes these calls for one glyph
- * after the other. Coordinates are absolute, in font units. An error raised by a callback ends the iteration.
- */
+ * after the other. Coordinates are absolute, in font units. An error raised by a callback ends the series. */
 #pragma once
 
 #include <array>

@@ -17,8 +17,7 @@ class CffWrite : public CharstringWriter {
    * conflict. */
   void CffWriteMergeFDs(const Vector<FontFDDict>& fds);
 
-  /* Returns the font program with all glyphs added so far. `top` describes the font; its FDArray is ignored.
-   */
+  /* Returns the program with all glyphs added so far. `top` describes the font; its FDArray is ignored. */
   Vector<uint8_t> Write(FontTopDict top);
 
  protected:

@@ -26,8 +26,7 @@ const char* listedName(NamedEncoding encoding, uint8_t code) {
   return name || code < ' ' ? name : ".notdef";
 }
 
-/* Returns the code of a glyph name in `target`. Without a name, a printable ASCII `code` stands for itself.
- */
+/* Returns the code of a glyph name in `target`. Without a name, printable ASCII codes stay as they are. */
 uint16_t codeIn(NamedEncoding target, const char* name, uint8_t code) {
   if (!name) return code == '\r' || isPrintableASCII(code) ? uint16_t{code} : uint16_t{kPDUnmappedCode};
   const std::optional<uint8_t> found = PDGlyphListLookup(target, name);

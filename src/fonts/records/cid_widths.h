@@ -1,6 +1,5 @@
-/* The widths of a CIDFont: its W and W2 arrays, and the defaults DW and DW2. All in glyph units, 1000 to the
- * em.
- */
+/* The widths of a CIDFont: its W and W2 arrays, and the defaults DW and DW2. All are in thousandths of an
+ * em. */
 #pragma once
 
 #include <memory>

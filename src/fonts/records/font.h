@@ -98,8 +98,7 @@ struct PDFontRec : tovk::BXAlloc, tovk::NotCopied {
   std::shared_ptr<const tovk::PDFontWidthsRec> widthsRec;
   std::unique_ptr<tovk::PDFontDescInfo> descInfo;
   std::unique_ptr<tovk::Type3Font> type3;
-  /* The glyph ID of each CID: nullopt until the CIDToGIDMap has been read, and a null pointer for Identity.
-   */
+  /* The glyph ID of each CID: nullopt until the CIDToGIDMap has been read, and null for Identity. */
   std::optional<std::shared_ptr<const tovk::Vector<uint16_t>>> cidToGid;
   tovk::PDRealizedFont* realized = nullptr; /* owned by the thread's table of realized fonts */
 };

@@ -25,8 +25,7 @@ void PDFontReread(PDFont font);
 /* Gives the font another dictionary, and rereads it. */
 void PDFontReplaceDict(PDFont font, KelObj dictionary);
 
-/* Drops the realized font of every font of the document. Call this after font programs were added or changed.
- */
+/* Drops the realized font of every font of the document. Call this after adding or changing font programs. */
 void PDDocUnrealizeFonts(PDDoc doc);
 
 }  // namespace tovk

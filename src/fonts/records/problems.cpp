@@ -11,8 +11,7 @@ namespace {
 constexpr uint32_t notedFontError = 0x1;
 constexpr uint32_t notedMissingResource = 0x100;
 constexpr uint32_t notedMissingCharacters = 0x200;
-/* A missing CMap sets all these bits, notedFontError among them, to suppress the errors that follow from it.
- */
+/* A missing CMap sets all these bits, also notedFontError, to suppress the errors that follow from it. */
 constexpr uint32_t notedWithMissingCMap = 0x55;
 
 }  // namespace

@@ -16,8 +16,7 @@ constexpr float perGlyphUnit = 0.001f;
 
 int16_t glyphUnits(double width) { return saturate<int16_t>(std::floor(width + 0.5)); }
 
-/* Reads the glyph ID of each CID from a CIDToGIDMap stream. Of a damaged stream, returns what could be read.
- */
+/* Reads the glyph ID of each CID from a CIDToGIDMap stream; from a damaged stream, what can be read. */
 Vector<uint16_t> readGlyphIDs(KelObj map) {
   Vector<uint16_t> glyphs;
   unlessDamaged([&] {

@@ -33,8 +33,7 @@ inline CQELFunction functionOf(const Resource<Function>& resource) {
   return resource ? resource->function : CQELFunction();
 }
 
-/* Reads a function of one input and one output, both from 0 to 1. Raises err::invalidFunction for any other.
- */
+/* Reads a function of one input and one output, both from 0 to 1. Raises err::invalidFunction for others. */
 Resource<Function> readTransferFunction(KelObj object);
 
 /* Whether `function` is an exponential function that is the identity on [0, 1]. */

@@ -40,8 +40,7 @@ class PrintPort : public graphics::StatePort {
   virtual void RectFill(const graphics::Rect& rect) = 0;
   /* Returns true when the port has written the form itself, so that its content is not to be run. */
   virtual bool DoFormXObject(KelObj form) = 0;
-  /* Shows Type 3 text in the current color. Returns false when the glyphs are to be run one by one instead.
-   */
+  /* Shows Type 3 text in the current color. Returns false if the glyphs are to be run one by one instead. */
   virtual bool ShowType3(const IETextInstance& text, Type3Source& glyphs) = 0;
   /* The space that the port converts colors to; empty when it has none. */
   virtual graphics::ColorSpaceRef conversionSpace() const = 0;

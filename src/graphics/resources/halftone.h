@@ -8,8 +8,7 @@ namespace tovk {
 
 class Halftone;
 
-/* Builds a halftone from a dictionary or stream of HalftoneType 1, 5, 6, 10 or 16, or from the name Default.
- */
+/* Makes a halftone from a dictionary or stream of HalftoneType 1, 5, 6, 10 or 16, or the name Default. */
 Resource<Halftone> HalftoneResCreate(KelObj object);
 
 class Halftone : public CachedRes {

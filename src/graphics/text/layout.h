@@ -1,5 +1,4 @@
-/* Where the glyphs of a text-showing operator go. One pass over the strings gives codes, widths and origins.
- */
+/* Where the glyphs of a text-showing operator go. One pass over the strings finds codes, widths, origins. */
 #pragma once
 
 #include "graphics/interpreter/compiler/compiled_content.h"

@@ -362,8 +362,7 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
   std::string_view actualSchema = schema;
   const Vector<Step> steps = resolvePath(actualSchema, path);
   const XMPKind kind = steps.size() == 1 ? kindOf(actualSchema, steps[0].name) : XMPKind::simple;
-  /* Everything is allocated before the property changes: an empty one would replace the real text elsewhere.
-   */
+  /* All is allocated before the property changes: an empty one would replace the real text elsewhere. */
   String text(value);
   Vector<XMPNode> list;
   if (kind != XMPKind::simple)

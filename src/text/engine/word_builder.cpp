@@ -62,9 +62,8 @@ WordBuilder::WordBuilder(WordWriter& writer)
 void WordBuilder::PDWordBuildAddRun(size_t first) {
   const std::span characters = std::span(chars_).subspan(first);
   const PDTextRun& run = chain_.runs.back();
-  /* Right-to-left text on the page is sorted by place later on, which needs the order of the file. OCR
-   * programs mirror the words of their invisible text instead, so that they run to the left in reading order.
-   */
+  /* Right-to-left text on the page is sorted by place later on, which needs the order of the file. The
+   * invisible text of OCR programs has mirrored words instead, which run to the left in reading order. */
   const bool isSorted = markDelimiters(characters) && run.hasBox && !run.mirrored;
   if (run.reversedChars && !isSorted) reverseCodes(characters);
   if (std::exchange(afterForcedBreak_, false)) characters[0].flags |= kAfterForcedBreak;

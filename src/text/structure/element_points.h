@@ -11,8 +11,7 @@ struct CPDSElementPoint final : CPointData {
   const KelObj element;
 };
 
-/* Appends a CPDSElementPoint, in page space, for the center of each text run and graphic that has an owner.
- */
+/* Appends a CPDSElementPoint in page space for the center of each text run and graphic that has an owner. */
 void PDPageCollectElementPoints(PDPage page, PointList& points);
 
 /* Returns the structure element nearest to the point, or the null object when the page has no tagged

@@ -203,8 +203,7 @@ std::optional<uint8_t> PDWordFontInfo::PDWordFontInfoOutputCode(const PDTextRunC
   return lookUp(unicodeOutputCodes_, code, [&] { return glyphNamesOf(NamedEncoding::latin1)[code]; });
 }
 
-/* Returns the code of a character beyond Latin-1, such as a dash or a quotation mark, in a client's encoding.
- */
+/* Returns the code that a character beyond Latin-1, such as a dash, has in a client's encoding. */
 std::optional<uint8_t> PDWordFontInfo::clientCodeOf(char32_t character) {
   if (finder_.outputMode != OutputMode::clientEncoding) return std::nullopt;
   if (clientCodes_.empty()) {

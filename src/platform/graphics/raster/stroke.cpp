@@ -17,8 +17,7 @@ constexpr double mostPeriods = 20000;  /* dash patterns along one line; with mor
 constexpr size_t mostPoints = 1 << 23; /* limit on the outline points of one stroke */
 constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
 
-/* Whether the points differ by no more than rounding errors, so that the line between them has no direction.
- */
+/* Whether the points differ only by rounding errors, so that the line between them has no direction. */
 bool coincide(Point p, Point q) {
   return std::fabs(p.x - q.x) + std::fabs(p.y - q.y) <= 1e-12 * (std::fabs(p.x) + std::fabs(p.y));
 }
@@ -340,9 +339,10 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
   Outliner outliner(style, width, toDevice, tolerance / unit, out);
 
   LineStyle dashed = style;
-  if (thinnest)
+  if (thinnest) {
     for (double& dash : dashed.dashes) dash *= scale;
-  if (thinnest) dashed.phase *= scale;
+    dashed.phase *= scale;
+  }
   const double period = periodOf(dashed, thinnest ? 1 : scale);
   const Rect box = thinnest ? rectOf(visible) : back->map(rectOf(visible));
   const double reach = width / 2 * std::clamp(style.miterLimit, 1.5, 10.0);
