@@ -57,16 +57,12 @@ Connection::Connection(const char* name) : isDirect_(name && isAddress(name)) {
 }
 
 Capabilities Connection::capabilities(const PrinterSettings& settings) const {
-  const auto takes = [&](const char* type) {
-    return cups().cupsCheckDestSupported(http_.get(), destination_.get(), info_.get(), "document-format",
-                                         type) != 0;
-  };
   Capabilities capabilities;
   capabilities.model = model();
-  capabilities.raster = takes(rasterType);
+  capabilities.raster = takes("document-format", rasterType);
   /* A raw queue (one without a driver) reports no formats, so PostScript is also assumed when raster is
    * not supported. */
-  capabilities.postScript = takes(postScriptType) || !capabilities.raster;
+  capabilities.postScript = takes("document-format", postScriptType) || !capabilities.raster;
   const bool choosesPaper = settings.paperWidth > 0 && settings.paperLength > 0;
   capabilities.paper =
       choosesPaper ? paperOfSize(settings.paperWidth * 10, settings.paperLength * 10) : defaultPaper();
@@ -75,6 +71,10 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
   if (capabilities.raster && capabilities.twoSided() && isDirect_)
     capabilities.sheetBack = attribute("pwg-raster-document-sheet-back");
   return capabilities;
+}
+
+bool Connection::takes(const char* option, const char* value) const {
+  return cups().cupsCheckDestSupported(http_.get(), destination_.get(), info_.get(), option, value) != 0;
 }
 
 const char* Connection::userDefault(const char* name) const {
@@ -186,47 +186,52 @@ void Connection::readRasterFormat(Capabilities& capabilities) const {
   capabilities.bitsPerPixel = cups().ippContainsString(types, "sgray_8") ? 8 : 1;
 }
 
-void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& document) {
-  http_t* const http = http_.get();
-  cups_dest_t* const destination = destination_.get();
-  const char* const title = ticket.title.c_str();
-  int count = 0;
-  cups_option_t* options = nullptr;
-  const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
-  /* The server does not know the user's own defaults for this queue, such as two-sided printing. In them,
-   * `PageSize` would override `media`, and an orientation would turn pages that already lie right. */
+/* Returns the option that chooses a paper; empty when the printer refuses that size. */
+std::optional<Connection::JobOption> Connection::optionOf(const Paper& paper) const {
+  const int width = cupsUnits(paper.width), length = cupsUnits(paper.height);
+  const pwg_media_t* media = cups().pwgMediaForSize(width, length);
+  /* Copied, since libcups keeps the name of a custom size in a buffer that the next call overwrites. */
+  std::string name = media ? media->pwg : "";
+  /* A paper that the printer does not list may still fit as a custom size. */
+  if (!takes("media", name.c_str())) name.replace(0, name.find('_'), "custom");
+  if (!takes("media", name.c_str())) return {};
+  /* Printers refuse the name of a custom size, which only queues understand. */
+  if (isDirect_ && name.starts_with("custom_"))
+    return JobOption{"media-col", "{media-size={x-dimension=" + std::to_string(width) +
+                                      " y-dimension=" + std::to_string(length) + "}}"};
+  return JobOption{"media", name};
+}
+
+/* Returns what the ticket asks for, after the user's own defaults for this queue, such as two-sided printing.
+ * The server does not know those. */
+std::vector<Connection::JobOption> Connection::optionsOf(const JobTicket& ticket) const {
+  /* `PageSize` would override `media`, and an orientation would turn pages that already lie right. */
   const auto counts = [&](std::string_view name) {
     return name != "landscape" && name != "orientation-requested" && (name != "PageSize" || !ticket.paper);
   };
+  std::vector<JobOption> options;
   for (const cups_option_t& option :
-       std::span(destination->options, static_cast<size_t>(destination->num_options)))
-    if (counts(option.name)) count = cups().cupsAddOption(option.name, option.value, count, &options);
-  const auto takes = [&](const char* name, const char* value) {
-    return cups().cupsCheckDestSupported(http, destination, info_.get(), name, value) != 0;
-  };
-  const auto add = [&](const char* name, const std::string& value) {
-    count = cups().cupsAddOption(name, value.c_str(), count, &options);
-  };
-  if (ticket.paper) {
-    const int width = cupsUnits(ticket.paper->width), length = cupsUnits(ticket.paper->height);
-    const pwg_media_t* media = cups().pwgMediaForSize(width, length);
-    /* Copied, since libcups keeps the name of a custom size in a buffer that the next call overwrites. */
-    std::string name = media ? media->pwg : "";
-    /* A paper that the printer does not list may still fit as a custom size. */
-    if (!takes("media", name.c_str())) name.replace(0, name.find('_'), "custom");
-    const bool isTaken = takes("media", name.c_str());
-    /* Printers refuse the name of a custom size, which only queues understand. */
-    if (isTaken && isDirect_ && name.starts_with("custom_"))
-      add("media-col", "{media-size={x-dimension=" + std::to_string(width) +
-                           " y-dimension=" + std::to_string(length) + "}}");
-    else if (isTaken)
-      add("media", name);
-  }
-  if (ticket.monochrome && takes("print-color-mode", "monochrome")) add("print-color-mode", "monochrome");
+       std::span(destination_->options, static_cast<size_t>(destination_->num_options)))
+    if (counts(option.name)) options.push_back({option.name, option.value});
+  if (ticket.paper)
+    if (const auto paper = optionOf(*ticket.paper)) options.push_back(*paper);
+  if (ticket.monochrome && takes("print-color-mode", "monochrome"))
+    options.push_back({"print-color-mode", "monochrome"});
+  return options;
+}
+
+/* Waits while the printer is busy, and returns the number of the new job. */
+int Connection::createJob(const JobTicket& ticket) const {
+  int count = 0;
+  cups_option_t* options = nullptr;
+  const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
+  for (const auto& [name, value] : optionsOf(ticket))
+    count = cups().cupsAddOption(name.c_str(), value.c_str(), count, &options);
 
   int job = 0;
   const auto create = [&] {
-    return cups().cupsCreateDestJob(http, destination, info_.get(), &job, title, count, options);
+    return cups().cupsCreateDestJob(http_.get(), destination_.get(), info_.get(), &job, ticket.title.c_str(),
+                                    count, options);
   };
   ipp_status_t created = create();
   for (auto waited = retryInterval; created == IPP_STATUS_ERROR_BUSY && waited <= longestWait;
@@ -235,11 +240,18 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
     created = create();
   }
   require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
+  return job;
+}
+
+void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& document) {
+  http_t* const http = http_.get();
+  cups_dest_t* const destination = destination_.get();
+  const int job = createJob(ticket);
   /* Cancel the job on failure, or the printer stays busy. */
   auto cancel = onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
 
-  http_status_t status =
-      cups().cupsStartDestDocument(http, destination, info_.get(), job, title, mimeType, 0, nullptr, true);
+  http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job,
+                                                      ticket.title.c_str(), mimeType, 0, nullptr, true);
   char block[1 << 15];
   while (status == HTTP_STATUS_CONTINUE) {
     const size_t size = document.Read(block, sizeof block);

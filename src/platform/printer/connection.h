@@ -3,6 +3,8 @@
 
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "platform/printer/capabilities.h"
 #include "support/streams/stream.h"
@@ -37,6 +39,12 @@ class Connection {
     void operator()(_http_s* http) const;
     void operator()(_cups_dinfo_s* info) const;
   };
+  struct JobOption {
+    std::string name, value;
+  };
+
+  /* Whether the printer supports this value of an option. */
+  bool takes(const char* option, const char* value) const;
 
   /* The value of an option that a job does not set, as the user (see lpoptions) or the printer chose it. Null
    * if there is none. */
@@ -49,6 +57,9 @@ class Connection {
   std::optional<Paper> paperOfDriver(const char* name) const;
   Paper paperOfSize(int width, int length) const; /* in hundredths of a millimeter */
   void readRasterFormat(Capabilities& capabilities) const;
+  std::optional<JobOption> optionOf(const Paper& paper) const;
+  std::vector<JobOption> optionsOf(const JobTicket& ticket) const;
+  int createJob(const JobTicket& ticket) const;
 
   const bool isDirect_; /* a printer reached by address, not a queue */
   std::unique_ptr<cups_dest_s, Release> destination_;
