@@ -140,6 +140,23 @@ void widenSamples(const Image& image, int y, std::vector<uint8_t>& bytes, std::v
   for (int i = 0; i < count; ++i) out[i] = static_cast<uint16_t>(isIndexed ? bytes[i] : bytes[i] * 257);
 }
 
+/* The reverse of widenSamples, for an image of 8 or 16 bits or of indexes. The row must be all zeros. */
+void narrowSamples(const std::vector<uint16_t>& samples, Image& image, int y) {
+  uint8_t* row = image.row(y);
+  const bool isIndexed = image.parts.space->family == ColorSpace::indexed;
+  const int bits = image.bitsPerComponent(), count = static_cast<int>(samples.size());
+  for (int i = 0; i < count; ++i) {
+    if (bits == 16) {
+      row[2 * i] = static_cast<uint8_t>(samples[i] >> 8);
+      row[2 * i + 1] = static_cast<uint8_t>(samples[i]);
+    } else if (!isIndexed) {
+      row[i] = static_cast<uint8_t>((samples[i] + 128) / 257);
+    } else {
+      row[i * bits / 8] |= static_cast<uint8_t>(samples[i] << (8 - bits - i * bits % 8));
+    }
+  }
+}
+
 }  // namespace
 
 ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits) {
@@ -163,8 +180,8 @@ ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits
   if (!result) return {};
 
   std::vector<uint8_t> bytes(static_cast<size_t>(from) * n);
-  std::vector<uint16_t> samples(bytes.size());
-  std::vector<uint64_t> sums(static_cast<size_t>(width) * n), weights(width);
+  std::vector<uint16_t> samples(bytes.size()), averages(static_cast<size_t>(width) * n);
+  std::vector<uint64_t> sums(averages.size()), weights(width);
   for (int y = 0; y < height; ++y) {
     const int top = static_cast<int>(int64_t{y} * source->height() / height);
     const int bottom = std::max(top + 1, static_cast<int>(int64_t{y + 1} * source->height() / height));
@@ -183,19 +200,9 @@ ImageRef Resample(const ImageRef& image, int width, int height, bool sixteenBits
         weights[x] += right - left;
       }
     }
-    uint8_t* out = result->row(y);
-    const int bits = result->bitsPerComponent();
-    for (int i = 0; i < width * n; ++i) {
-      const uint64_t value = (sums[i] + weights[i / n] / 2) / weights[i / n];
-      if (bits == 16) {
-        out[2 * i] = static_cast<uint8_t>(value >> 8);
-        out[2 * i + 1] = static_cast<uint8_t>(value);
-      } else if (!isIndexed) {
-        out[i] = static_cast<uint8_t>((value + 128) / 257);
-      } else {
-        out[i * bits / 8] |= static_cast<uint8_t>(value << (8 - bits - i * bits % 8));
-      }
-    }
+    for (int i = 0; i < width * n; ++i)
+      averages[i] = static_cast<uint16_t>((sums[i] + weights[i / n] / 2) / weights[i / n]);
+    narrowSamples(averages, *result, y);
   }
   return result;
 }
