@@ -329,18 +329,13 @@ void KelAdoption::takeStream(const Stream& stream) {
   record.encodeOnOutput = record.byReference = false;
   record.encodeParams = kelNullObj;
 
-  auto put = [&](BXAtom key, KelObj value) {
-    if (!KelObjIsNullValue(value)) {
-      KelDictPut(record.dictionary, key, value);
-    } else if (KelDictKnown(record.dictionary, key)) {
-      KelDictRemove(record.dictionary, key);
-    }
-  };
-  put(atoms::Length, KelNewInteger64(doc_, false, static_cast<int64_t>(stream.length)));
+  KelDictPut(record.dictionary, atoms::Length,
+             KelNewInteger64(doc_, false, static_cast<int64_t>(stream.length)));
   if (!stream.dictionary) return;
   KelCryptScope scope(doc_, stream.entry, false);
   for (BXAtom key : {atoms::Filter, atoms::DecodeParms})
-    put(key, MakeKelObj(doc_, stream.dictionary->value().Get(atomText(key)), *doc_->input));
+    KelDictPut(record.dictionary, key,
+               MakeKelObj(doc_, stream.dictionary->value().Get(atomText(key)), *doc_->input));
 }
 
 /* Turns the loaded members of a saved group into a collection again. */

@@ -443,9 +443,7 @@ class DictWriter {
   void name(BXAtom key, BXAtom value) {
     if (nameOf(dict_, key) != value) putName(dict_, key, value);
   }
-  void remove(BXAtom key) {
-    if (KelDictKnown(dict_, key)) KelDictRemove(dict_, key);
-  }
+  void remove(BXAtom key) { KelDictRemove(dict_, key); }
 
  private:
   KelObj dict_;
