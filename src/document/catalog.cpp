@@ -177,11 +177,7 @@ KelObj PDDocGetOpenAction(PDDoc doc) {
 void PDDocSetOpenAction(PDDoc doc, KelObj action) {
   edge([&] {
     PDDocRec& it = changeable(doc);
-    if (isNull(action)) {
-      if (KelDictKnown(it.catalog, atoms::OpenAction)) KelDictRemove(it.catalog, atoms::OpenAction);
-    } else {
-      KelDictPut(it.catalog, atoms::OpenAction, action);
-    }
+    KelDictPut(it.catalog, atoms::OpenAction, isNull(action) ? kelNullObj : action);
   });
 }
 

@@ -249,20 +249,16 @@ struct HeldOpen : NotCopied {
 /* Tells the progress monitor when the operation begins and ends. */
 struct ReportedOperation {
   ReportedOperation(KelDoc doc, const AttachmentProgress& progress, int64_t duration)
-      : open(doc), progress(progress) {
-    PDProgressMonitorBegin(progress.monitor, progress.clientData);
-    PDProgressMonitorSetDuration(progress.monitor, saturate<int32_t>(static_cast<double>(duration)),
-                                 progress.clientData);
+      : open(doc),
+        scope(progress.monitor, progress.clientData, saturate<int32_t>(static_cast<double>(duration))) {
     const BXProgressMonitorProcs* monitor = progress.monitor;
     if (progress.text && monitor && TOVK_HAS_FIELD(monitor, setText) && monitor->setText) {
       monitor->setText(progress.text, progress.clientData);
     }
   }
-  ~ReportedOperation() {
-    ignoreErrors([&] { PDProgressMonitorEnd(progress.monitor, progress.clientData); });
-  }
+
   const HeldOpen open;
-  const AttachmentProgress& progress;
+  const ProgressScope scope;
 };
 
 bool dateIn(PDFileSpec spec, const char* key, BXTimeRec* date) {

@@ -59,10 +59,7 @@ KelObj pathString(KelDoc doc, PDFileSpec spec) {
 /* The path of a file specification as a text object, decoded by fileNameText; null if it has none. */
 TextHolder pathText(KelDoc doc, PDFileSpec spec) {
   KelObj string = pathString(doc, spec);
-  if (!isString(string)) return nullptr;
-  int32_t length;
-  const char* bytes = KelStringValue(string, &length);
-  return fileNameText({bytes, static_cast<size_t>(length)});
+  return isString(string) ? fileNameText(stringBytes(string)) : nullptr;
 }
 
 BXPathName acquirePath(KelDoc doc, PDFileSpec spec, BXPathName relativeTo) {

@@ -10,6 +10,7 @@
 #include "support/checked.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {
@@ -78,10 +79,7 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size) {
 bool PDParseDateString(std::string_view text, BXTimeRec* time) {
   if (text.empty()) return false;
   return !unlessDamaged([&] {
-    struct Destroy {
-      void operator()(BXDate date) const { BXDateDestroy(date); }
-    };
-    std::unique_ptr<BXDateRec, Destroy> date(BXDateNew());
+    const DateHolder date(BXDateNew());
     BXDateSetTimeFromString(date.get(), String(text).c_str(), kBXDatePDF);
     *time = BXDateGetLocalTime(date.get());
   });

@@ -41,9 +41,7 @@ bool sharesSegments(KelObj image, SharedImage& found) {
   KelObj dict = KelStreamDict(image);
   KelObj subtype = KelDictGet(dict, atoms::Subtype), filter = only(KelDictGet(dict, atoms::Filter));
   KelObj params = only(KelDictGet(dict, atoms::DecodeParms));
-  if (!isName(subtype) || KelNameValue(subtype) != atoms::Image) return false;
-  if (!isName(filter) || KelNameValue(filter) != atoms::JBIG2Decode) return false;
-  if (!isDict(params)) return false;
+  if (!isName(subtype, atoms::Image) || !isName(filter, atoms::JBIG2Decode) || !isDict(params)) return false;
   found = {image, KelDictGet(params, atoms::JBIG2Globals)};
   if (!isStream(found.globals) || !KelObjIsIndirect(found.globals)) return false;
   /* Streams whose data is in an external file (F) are left alone. */
@@ -149,8 +147,8 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
     require(!cancel || !cancel(cancelData), err::saveCancelled);
   };
   forEachImage(doc, 0, pages - 1, pagesTriedBySave, step, [&](const SharedImage& image) {
-    KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
-    if (!isBoolean(marked) || !KelBooleanValue(marked)) return;
+    KelObj dict = KelStreamDict(image.image);
+    if (!asBoolean(KelDictGet(dict, mark)).value_or(false)) return;
     putBoolean(dict, mark, false);
     groups.JBIG2OptAddImage(image);
   });

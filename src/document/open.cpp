@@ -6,6 +6,7 @@
 #include "document/globals.h"
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
+#include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/entries.h"
 #include "objects/error_codes.h"
@@ -128,10 +129,7 @@ PDDoc openDocument(const PDDocOpenParams& params) {
     }
   }
   BXFile file = params.file;
-  if (!file) {
-    if (BXErrorCode code = BXFileSysOpenFile64(params.fileSys, params.path, kBXFileRead, &file))
-      BXRaise(code);
-  }
+  if (!file) raiseIf(BXFileSysOpenFile64(params.fileSys, params.path, kBXFileRead, &file));
   NewDocument doc;
   BXErrorCode code = attempt([&] {
     doc.reset(newDocument());
@@ -193,17 +191,9 @@ bool sameValue(KelObj a, KelObj b, int32_t depth = 0);
 
 /* Whether each entry of dictionary `a` has the same value in `b`. */
 bool covers(KelObj a, KelObj b, int32_t depth) {
-  struct Context {
-    KelObj other;
-    int32_t depth;
-  } context = {b, depth};
-  return KelObjEnum(
-      a,
-      [](KelObj key, KelObj value, void* data) -> BXBool {
-        auto& to = *static_cast<Context*>(data);
-        return sameValue(value, KelDictGet(to.other, KelNameValue(key)), to.depth + 1);
-      },
-      &context);
+  return std::ranges::all_of(dictEntries(a), [&](const DictEntry& entry) {
+    return sameValue(entry.value, KelDictGet(b, KelNameValue(entry.key)), depth + 1);
+  });
 }
 
 bool sameValue(KelObj a, KelObj b, int32_t depth) {

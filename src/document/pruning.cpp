@@ -1,6 +1,7 @@
 #include "document/pruning.h"
 
 #include "document/structure/values.h"
+#include "objects/entries.h"
 
 namespace tovk {
 
@@ -30,16 +31,10 @@ Pruning::Pruning(Vector<KelObj> nodes, BXAtom parentKey, BXAtom kidsKey, KelObj 
 }
 
 void removeElements(KelObj array, const Visited& gone) {
-  const auto isGone = [&](int32_t index) { return gone.contains(KelArrayGet(array, index)); };
-  int32_t first = 0;
-  while (first < lengthOf(array) && !isGone(first)) ++first;
-  Vector<KelObj> kept;
-  for (int32_t i = lengthOf(array); i-- > first;) {
-    if (!isGone(i)) kept.push_back(KelArrayGet(array, i));
-    KelArrayRemoveNth(array, i);
-  }
-  for (auto element = kept.rbegin(); element != kept.rend(); ++element)
-    KelArrayInsert(array, lengthOf(array), *element);
+  Vector<int32_t> places;
+  for (int32_t i = 0; i < lengthOf(array); ++i)
+    if (gone.contains(KelArrayGet(array, i))) places.push_back(i);
+  removeElements(array, places);
 }
 
 }  // namespace tovk

@@ -27,15 +27,11 @@ struct Key {
 
   explicit Key(int64_t value) : number(value) {}
   Key(const char* bytes, int32_t length) : isName(true), name(bytes, std::max(0, length)) {}
-  explicit Key(KelObj obj) {
-    if (isInteger(obj)) {
+  explicit Key(KelObj obj) : isName(!isInteger(obj)) {
+    if (isName)
+      name = KelStringValueAsView(obj);
+    else
       number = KelInteger64Value(obj);
-    } else {
-      int32_t length;
-      const char* bytes = KelStringValue(obj, &length);
-      isName = true;
-      name.assign(bytes, static_cast<size_t>(length));
-    }
   }
   auto operator<=>(const Key& other) const {
     return isName ? std::string_view(name) <=> std::string_view(other.name) : number <=> other.number;
@@ -203,22 +199,19 @@ KelObj endKey(KelObj node, const Key& kind, bool last) {
   return count ? KelArrayGet(pairs, last ? 2 * count - 2 : 0) : kelNullObj;
 }
 
-KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
-
 /* Most insertions leave the Limits as they are. A key that is replaced is destroyed, since a document that
  * gets thousands of names would hold as many strings that nothing refers to. */
 void setLimits(KelObj node, KelObj first, KelObj last, const Key& kind) {
   const KelObj ends[] = {first, last};
-  const KelDoc doc = KelObjGetDoc(node);
   KelObj limits = KelDictGet(node, atoms::Limits);
   if (limits.indirect || lengthOf(limits) != 2) {
-    limits = KelNewArray(doc, false, 2);
+    limits = KelNewArray(KelObjGetDoc(node), false, 2);
     KelDictPut(node, atoms::Limits, limits);
   }
   for (int32_t i = 0; i < 2; ++i) {
     const KelObj old = KelArrayGet(limits, i);
     if (compareKeys(old, ends[i], kind) == 0) continue;
-    KelArrayPut(limits, i, copyOfKey(ends[i], doc));
+    KelArrayPut(limits, i, storable(ends[i]));
     if (!old.indirect) KelObjDestroyUnacquired(old, true);
   }
 }
@@ -435,11 +428,6 @@ void PDTreeRemove(KelObj root, const Key& key) {
   }
 }
 
-void appendOwn(KelObj array, KelObj element) {
-  if (!isNull(KelObjGetContainer(element))) element = KelObjCopy(element, KelObjGetDoc(array), false);
-  append(array, element);
-}
-
 }  // namespace
 
 void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs) {
@@ -448,7 +436,7 @@ void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs)
   const KelObj content = KelNewArray(doc, false, perNode);
   if (pairs.size() <= perNode) {
     for (const DictEntry& pair : pairs)
-      for (KelObj element : {pair.key, pair.value}) appendOwn(content, element);
+      for (KelObj element : {pair.key, pair.value}) append(content, storable(element));
     KelDictPut(tree, pairsName, content);
     return KelDictRemove(tree, atoms::Kids);
   }
@@ -458,9 +446,9 @@ void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs)
     const auto below = pairs.first(std::min(perKid, pairs.size()));
     const KelObj kid = KelNewDict(doc, true, 0), limits = KelNewArray(doc, false, 2);
     PDTreeFill(kid, pairsName, below);
-    for (const DictEntry& end : {below.front(), below.back()}) appendOwn(limits, end.key);
+    for (const DictEntry& end : {below.front(), below.back()}) append(limits, storable(end.key));
     KelDictPut(kid, atoms::Limits, limits);
-    appendOwn(content, kid);
+    append(content, kid);
     pairs = pairs.subspan(below.size());
   }
   KelDictPut(tree, atoms::Kids, content);
@@ -487,6 +475,16 @@ bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
     }
   }
   return true;
+}
+
+Vector<DictEntry> treeEntries(KelObj tree) {
+  Vector<DictEntry> entries;
+  const auto collect = [](KelObj key, KelObj value, void* into) -> BXBool {
+    static_cast<Vector<DictEntry>*>(into)->push_back({key, value});
+    return true;
+  };
+  PDTreeEnum(tree, collect, &entries);
+  return entries;
 }
 
 namespace {

@@ -15,5 +15,8 @@ namespace tovk {
 void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs);
 /* Calls `procedure` for each pair in tree order. Returns false if `procedure` stopped the enumeration. */
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData);
+/* Returns a copy of the pairs, so that the tree may change during a loop. Empty for an object that is no
+ * dictionary. */
+Vector<DictEntry> treeEntries(KelObj tree);
 
 }  // namespace tovk

@@ -1,23 +1,9 @@
 #include "editing/containers.h"
 
-#include "document/trees.h"
 #include "support/checked.h"
+#include "tovk/pd/trees.h"
 
 namespace tovk {
-namespace {
-
-BXBool collectEntry(KelObj key, KelObj value, void* entries) {
-  static_cast<Vector<DictEntry>*>(entries)->push_back({key, value});
-  return true;
-}
-
-}  // namespace
-
-Vector<DictEntry> treeEntries(KelObj nameOrNumberTree) {
-  Vector<DictEntry> entries;
-  if (isDict(nameOrNumberTree)) PDTreeEnum(nameOrNumberTree, collectEntry, &entries);
-  return entries;
-}
 
 Vector<KelObj> itemsOf(KelObj value) {
   Vector<KelObj> items;

@@ -1,4 +1,4 @@
-/* Small operations on dictionaries, arrays and trees that the editing code shares. */
+/* Small operations on dictionaries, arrays and name trees that the editing code shares. */
 #pragma once
 
 #include "objects/dictionary.h"
@@ -7,9 +7,6 @@
 
 namespace tovk {
 
-/* Returns a copy of the entries of a name tree or number tree, so the caller may change the tree while
- * looping. Empty for an object that is no dictionary. */
-Vector<DictEntry> treeEntries(KelObj nameOrNumberTree);
 /* Returns the items of a value that is either one item or an array of items. Nulls are left out. */
 Vector<KelObj> itemsOf(KelObj value);
 

@@ -23,11 +23,6 @@ KelIndirectEntry* memberEntry(KelObj obj) {
   return asIndirect(entry);
 }
 
-void removeMember(KelIndirectEntry* entry) {
-  entry->doc()->collections[entry->collection - 1]->members.erase(entry->number());
-  entry->collection = 0;
-}
-
 /* Loads all objects of the collection's object streams: an object joins `members` only when it is loaded. */
 KelObjCollectionRec& loadMembers(KelObjCollectionRec& collection) {
   const auto streams = collection.streams;
@@ -66,6 +61,12 @@ void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream) {
 void KelObjCollectionSetFirstStream(KelObjCollectionRec& collection, KelObj stream) {
   require(KelObjIsNullValue(collection.firstStream) && KelStreamIsObjStm(stream), err::objectRefuses);
   collection.firstStream = stream;
+}
+
+void KelObjEntryLeaveCollection(KelIndirectEntry* entry) {
+  if (!entry->collection) return;
+  entry->doc()->collections[entry->collection - 1]->members.erase(entry->number());
+  entry->collection = 0;
 }
 
 void KelObjCollectionClear(KelDoc doc, KelObjCollectionRec& collection) {
@@ -144,7 +145,7 @@ BXBool KelObjAddToCollection(KelObjCollection collection, KelObj obj) {
 }
 
 void KelObjRemoveFromCollection(KelObj obj) {
-  edge([&] { removeMember(memberEntry(obj)); });
+  edge([&] { KelObjEntryLeaveCollection(memberEntry(obj)); });
 }
 
 KelObjCollection KelObjGetCollection(KelObj obj) {
@@ -174,7 +175,7 @@ void KelObjSetCompressibility(KelObj obj, BXBool compressible) {
   edge([&] {
     KelObjView view = KelObjResolve(obj, kelAny);
     if (!obj.indirect || obj.generation || !view.entry || view.type == kelStream) return;
-    if (!compressible && KelObjEntryInCollection(view.entry)) removeMember(asIndirect(view.entry));
+    if (!compressible) KelObjEntryLeaveCollection(asIndirect(view.entry));
     KelObjEntrySetCompressible(view.entry, compressible);
   });
 }

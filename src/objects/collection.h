@@ -6,6 +6,8 @@
 
 namespace tovk {
 
+struct KelIndirectEntry;
+
 struct KelObjCollectionRec : BXAlloc {
   Set<uint32_t> members;           /* object numbers */
   Set<KelObj, KelObjLess> streams; /* the object streams that were written for the collection */
@@ -20,6 +22,8 @@ KelObjCollectionRec& KelObjCollectionGetRec(KelObjCollection collection);
 /* Notes that an object stream was written for the collection; other objects are ignored. */
 void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream);
 void KelObjCollectionSetFirstStream(KelObjCollectionRec& collection, KelObj stream);
+/* Takes the object out of its collection, if it is in one. */
+void KelObjEntryLeaveCollection(KelIndirectEntry* entry);
 /* Removes all members and destroys the object streams that were written. */
 void KelObjCollectionClear(KelDoc doc, KelObjCollectionRec& collection);
 

@@ -68,6 +68,8 @@ struct KelObjEntry {
 
   bool isIndirect() const { return flags & kelEntryIndirect; }
   bool isLoaded() const { return state == kelSaved || state == kelLoaded; }
+  /* Also true for a value that has moved to the temporary storage since. */
+  bool wasLoaded() const { return isLoaded() || state == kelUnloaded; }
   bool isModified() const { return flags & kelEntryModified; }
   /* Whether the type is string, dictionary, array or stream, whose value is `record`. */
   bool hasRecord() const { return type >= kelString && type <= kelStream; }

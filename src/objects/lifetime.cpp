@@ -93,7 +93,7 @@ Vector<KelObj> contents(const KelObjView& view) {
 void KelObjDestroyElement(KelObj element) {
   if (!element.indirect) return KelObjDestroyDeep(element);
   KelObjEntry* entry = KelObjGetEntryIfPresent(element);
-  if (entry && (entry->isLoaded() || entry->state == kelUnloaded)) KelObjEntryDestroy(entry);
+  if (entry && entry->wasLoaded()) KelObjEntryDestroy(entry);
 }
 
 /* Destroys the direct objects inside an entry. Recurses, but no deeper than objects may be nested. */
@@ -117,8 +117,7 @@ void KelObjEntryForget(KelIndirectEntry* entry, KelLoadState state, uint64_t pla
   /* Must not raise: the object would stay loaded, but empty. What is left inside goes with the document. */
   ignoreErrors([&] { destroyInside(entry); });
   KelObjEntryDiscardValue(entry);
-  if (entry->collection) entry->doc()->collections[entry->collection - 1]->members.erase(entry->number());
-  entry->collection = 0;
+  KelObjEntryLeaveCollection(entry);
   entry->integer64 = 0;
   entry->type = kelAny;
   entry->state = state;
@@ -129,8 +128,7 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
   if (entry->state == kelFree) return;
   KelDoc doc = entry->doc();
   require(!entry->locks && !timesAcquired(entry), err::objectRefuses);
-  if (KelObjEntryInCollection(entry))
-    doc->collections[asIndirect(entry)->collection - 1]->members.erase(entry->number());
+  if (entry->isIndirect()) KelObjEntryLeaveCollection(asIndirect(entry));
   {
     KelObjEntryLock lock(entry);
     KelObjEntryMarkModified(entry);

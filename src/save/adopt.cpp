@@ -26,14 +26,12 @@ constexpr uint32_t filterFlags =
 /* Makes the next reader of the document's file see what a save has changed in it. */
 void dropBuffered(KelDoc doc) { doc->input->SeekTo(INT64_MAX); }
 
-bool isInMemory(const KelIndirectEntry* entry) { return entry->isLoaded() || entry->state == kelUnloaded; }
-
 void putAtPlace(KelIndirectEntry* entry, const KelSavedPlace& place) {
   bool compressed = place.kind == KelSavedPlace::inObjStm;
   entry->objStmNumber =
       compressed ? KelDocTranslateObjNum(entry->doc(), static_cast<uint32_t>(place.where)) : 0;
   entry->objStmIndex = compressed ? place.index : 0;
-  if (isInMemory(entry)) return;
+  if (entry->wasLoaded()) return;
   entry->state = compressed ? kelInObjStm : kelAtOffset;
   entry->place = compressed ? 0 : place.where;
   entry->type = kelAny;
@@ -42,7 +40,7 @@ void putAtPlace(KelIndirectEntry* entry, const KelSavedPlace& place) {
 
 /* Frees an unreachable object, which is not in the new file. */
 void dropUnreachable(KelIndirectEntry* entry) {
-  if (isInMemory(entry) && entry->type == kelNull) return;
+  if (entry->wasLoaded() && entry->type == kelNull) return;
   entry->doc()->acquired.erase(entry->id);
   BXErrorCode code = attempt([&] {
     KelObjEntryForget(entry, kelNotRead, 0); /* destroys its direct contents */
@@ -331,18 +329,13 @@ void KelAdoption::takeStream(const Stream& stream) {
   record.encodeOnOutput = record.byReference = false;
   record.encodeParams = kelNullObj;
 
-  auto put = [&](BXAtom key, KelObj value) {
-    if (!KelObjIsNullValue(value)) {
-      KelDictPut(record.dictionary, key, value);
-    } else if (KelDictKnown(record.dictionary, key)) {
-      KelDictRemove(record.dictionary, key);
-    }
-  };
-  put(atoms::Length, KelNewInteger64(doc_, false, static_cast<int64_t>(stream.length)));
+  KelDictPut(record.dictionary, atoms::Length,
+             KelNewInteger64(doc_, false, static_cast<int64_t>(stream.length)));
   if (!stream.dictionary) return;
   KelCryptScope scope(doc_, stream.entry, false);
   for (BXAtom key : {atoms::Filter, atoms::DecodeParms})
-    put(key, MakeKelObj(doc_, stream.dictionary->value().Get(atomText(key)), *doc_->input));
+    KelDictPut(record.dictionary, key,
+               MakeKelObj(doc_, stream.dictionary->value().Get(atomText(key)), *doc_->input));
 }
 
 /* Turns the loaded members of a saved group into a collection again. */
@@ -351,7 +344,7 @@ void KelAdoption::restoreCollection(const KelSaveGroup& group) {
   const uint32_t base = KelDocLookupIndirect(doc_, group.members[0])->objStmNumber;
   for (uint32_t number : group.members) {
     KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
-    if (!isInMemory(entry) || !entry->objStmNumber) continue;
+    if (!entry->wasLoaded() || !entry->objStmNumber) continue;
     if (!collection) collection = KelDocAddCollection(doc_).index + 1;
     KelObjCollectionRec& record = *doc_->collections[collection - 1];
     for (uint32_t number : {base, entry->objStmNumber}) {

@@ -67,7 +67,7 @@ void KelFullSaver::prepare() {
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
     KelSavedPlace& place = places[entry->saveNumber];
     place.generation = entry->saveGeneration;
-    place.loaded = entry->isLoaded() || entry->state == kelUnloaded;
+    place.loaded = entry->wasLoaded();
     if (entry->objStmNumber) oldStreams.push_back(entry->objStmNumber);
     return true;
   });

@@ -95,7 +95,7 @@ bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
 
 /* Whether an unchanged object must be rewritten because it joined, changed or left a collection. */
 bool hasMoved(const KelDocument& doc, const KelIndirectEntry* entry) {
-  if (!entry->isLoaded() && entry->state != kelUnloaded) return false;
+  if (!entry->wasLoaded()) return false;
   if (!entry->objStmNumber) return entry->collection != 0;
   return !entry->collection || !isInItsCollection(doc, entry);
 }

@@ -316,13 +316,14 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   if (!(flags & KelSaveFlagFull)) {
     if (!params.cryptKey) request.key = doc->crypt.current.key;
     if (!file || file == doc->file) {
-      require(
-          !(flags & KelSaveFlagUpdateFile)); /* its sections do not lead on to those of the document's file */
+      /* The sections of an update file do not lead on to those of the document's file. */
+      require(!(flags & KelSaveFlagUpdateFile));
       return KelDocAppendUpdate(doc, request);
     }
+    /* An update can only be appended to a copy of the document's file. */
     bool isCopy =
         flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
-    require(isCopy, err::needsFullSave); /* an update can only be appended to a copy of the document's file */
+    require(isCopy, err::needsFullSave);
     return KelDocSaveFull(doc, file, request);
   }
   bool isOwn = !file || file == doc->file;

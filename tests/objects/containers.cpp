@@ -32,8 +32,7 @@ TEST(Dictionary, IsWalkedInOneOrderWhateverItsHistory) {
   EXPECT_EQ(keysOf(one), "Pages Type ");
   EXPECT_EQ(keysOf(two), "Pages Type ");
 
-  /* One-letter keys 193 apart would share a bucket; these differ only before their last seven letters, and
-   * do. */
+  /* Keys that differ only before their last seven letters share a bucket. */
   KelObj shared = doc.dict();
   for (const char* key : {"a1234567", "b1234567", "c1234567"})
     KelDictPutKeyString(shared, key, doc.integer(1));
@@ -100,7 +99,7 @@ TEST(Containers, ADirectObjectHasOne) {
   KelDictPut(first, atoms::Type, value);
   EXPECT_TRUE(KelObjEqual(KelObjGetContainer(value), first));
   EXPECT_RAISE(err::hasContainer, KelDictPut(second, atoms::Type, value));
-  EXPECT_RAISE(err::hasContainer, KelDictPut(other.dict(), atoms::Type, other.doc ? doc.dict() : value));
+  EXPECT_RAISE(err::hasContainer, KelDictPut(other.dict(), atoms::Type, doc.dict()));
   EXPECT_RAISE(err::hasContainer, KelDictPut(other.dict(), atoms::Type, doc.dict(true)));
   KelDictRemove(first, atoms::Type);
   KelDictPut(second, atoms::Type, value);

@@ -71,6 +71,16 @@ std::string record(int type, size_t second, int third) {
           static_cast<char>(third)};
 }
 
+/* Ends the file with a cross-reference stream. It has the records of the file's objects, and then `more`. */
+std::string withXRefStream(TestFile file, const std::string& entries, const std::string& more) {
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  data += more;
+  const size_t place = file.text.size();
+  file.add(streamOf("/Type/XRef/W[1 2 1]/Root 1 0 R" + entries, data), data.size() / 4);
+  return file.text + "startxref\n" + std::to_string(place) + "\n%%EOF";
+}
+
 }  // namespace
 
 TEST(Open, ReadsObjectsOnDemand) {
@@ -250,13 +260,7 @@ TEST(Open, CrossReferenceStreams) {
 TEST(Open, AMemberOfAnObjectStreamEndsWhereTheNextBegins) {
   TestFile file = sample();
   file.add(streamOf("/Type/ObjStm/N 2/First 8", "5 0 6 3 [1 2 3]" + std::string(2'000'000, ' ')));
-  std::string data = record(0, 0, 255);
-  for (size_t offset : file.offsets) data += record(1, offset, 0);
-  data += record(2, 4, 0) + record(2, 4, 1);
-  const size_t place = file.text.size();
-  file.add(streamOf("/Type/XRef/Size 7/W[1 2 1]/Root 1 0 R", data), 7);
-  file.text += "startxref\n" + std::to_string(place) + "\n%%EOF";
-  const OpenedText opened(file.text, false);
+  const OpenedText opened(withXRefStream(file, "/Size 7", record(2, 4, 0) + record(2, 4, 1)), false);
   EXPECT_EQ(opened.integer(6), 2);
   EXPECT_RAISE(err::endOfFile, opened.integer(5));
 }
@@ -270,17 +274,13 @@ TEST(Open, WhatCanBeReadOfADamagedMemberStays) {
     TestFile file = sample();
     file.add(streamOf("/Type/ObjStm/N 3/First " + std::to_string(pairs.size()),
                       pairs + damaged + "60 <<" + std::string(padding, ' ')));
-    std::string data = record(0, 0, 255);
-    for (size_t offset : file.offsets) data += record(1, offset, 0);
-    data += record(2, 4, 0) + record(2, 4, 1) + record(2, 4, 2);
-    const size_t place = file.text.size();
-    file.add(streamOf("/Type/XRef/Size 8/W[1 2 1]/Root 1 0 R", data), 8);
-    file.text += "startxref\n" + std::to_string(place) + "\n%%EOF";
-    const OpenedText opened(file.text);
+    const std::string text =
+        withXRefStream(file, "/Size 8", record(2, 4, 0) + record(2, 4, 1) + record(2, 4, 2));
+    const OpenedText opened(text);
     EXPECT_EQ(keysOf(KelDocGetObjByID(opened.doc, 5)), "K " + longName + " ");
     EXPECT_EQ(opened.integer(6), 60);
     EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, 7)), KelTypeNull);
-    EXPECT_RAISE(err::tokenTooLong, KelObjGetType(KelDocGetObjByID(OpenedText(file.text, false).doc, 5)));
+    EXPECT_RAISE(err::tokenTooLong, KelObjGetType(KelDocGetObjByID(OpenedText(text, false).doc, 5)));
   }
 }
 
@@ -295,14 +295,8 @@ TEST(Open, AnObjectStreamMayHaveTheWrongType) {
   for (const char* type : {"/Type/ObjStm", "/Type/Other", ""}) {
     TestFile file = sample();
     file.add(streamOf(type + std::string("/N 1/First 4"), "5 0 50"));
-    const std::string lost = file.text + "trailer<</Root 1 0 R>>";
-    std::string data = record(0, 0, 255);
-    for (size_t offset : file.offsets) data += record(1, offset, 0);
-    data += record(2, 4, 0);
-    file.add(streamOf("/Type/XRef/Size 6/W[1 2 1]/Root 1 0 R", data), 6);
-    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
-    EXPECT_EQ(OpenedText(file.text, false).integer(5), 50) << type;
-    EXPECT_EQ(OpenedText(lost).integer(5), 50) << type;
+    EXPECT_EQ(OpenedText(withXRefStream(file, "/Size 6", record(2, 4, 0)), false).integer(5), 50) << type;
+    EXPECT_EQ(OpenedText(file.text + "trailer<</Root 1 0 R>>").integer(5), 50) << type;
   }
 }
 
@@ -311,12 +305,7 @@ TEST(Open, AWrongByteInItsDictionaryEmptiesNoObjectStream) {
                            "/M 1/First 4/Filter/FlateDecode", "/N 1/Fist 4/Filter/FlateDecode"}) {
     TestFile file = sample();
     file.add(streamOf("/Type/ObjStm" + std::string(dict), deflated("5 0 <</A 50>>")));
-    std::string data = record(0, 0, 255);
-    for (size_t offset : file.offsets) data += record(1, offset, 0);
-    data += record(2, 4, 0);
-    file.add(streamOf("/Type/XRef/Size 6/W[1 2 1]/Root 1 0 R", data), 6);
-    file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
-    const OpenedText opened(file.text);
+    const OpenedText opened(withXRefStream(file, "/Size 6", record(2, 4, 0)));
     EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, 5)), KelTypeDict) << dict;
     EXPECT_FALSE(KelDocWasRepaired(opened.doc));
   }
@@ -326,12 +315,8 @@ TEST(Open, AWrongByteInItsDictionaryEmptiesNoObjectStream) {
 TEST(Open, APlainObjectStreamMayBeginWithObject80) {
   TestFile file = sample();
   file.add(streamOf("/Type/ObjStm/N 1/First 5", "80 0 8"));
-  std::string data = record(0, 0, 255);
-  for (size_t offset : file.offsets) data += record(1, offset, 0);
-  data += record(2, 4, 0);
-  file.add(streamOf("/Type/XRef/Size 81/Index[0 5 80 1]/W[1 2 1]/Root 1 0 R", data));
-  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
-  EXPECT_EQ(OpenedText(file.text).integer(80), 8);
+  const std::string text = withXRefStream(file, "/Size 81/Index[0 5 80 1]", record(2, 4, 0));
+  EXPECT_EQ(OpenedText(text).integer(80), 8);
 }
 
 /* What is not in its object stream is looked for there every time. That counts as reading in vain. */

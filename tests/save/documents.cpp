@@ -560,13 +560,7 @@ TEST(Save, UpdateFilesHoldEveryChange) {
       const KelObj contents = KelDictGetKeyString(PDDocGetPageObjByNum(doc, 0), "Contents");
       KelDictPutKeyString(contents, "Type", KelNewNameFromString(doc.kel(), true, "Any"));
       KelDictPutKeyString(contents, "Filter", KelNewArray(doc.kel(), true, 0));
-      if (password) {
-        PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
-        auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
-        data->newUserPassword = data->hasUserPassword = 1;
-        strcpy(data->userPassword, password);
-        PDDocSetNewSecurityData(doc, data);
-      }
+      if (password) protect(doc, password, password, 3, 16);
       save(doc, path);
     }
     const std::string bytes = bytesOf(path);

@@ -66,8 +66,9 @@ struct Flaky {
       if (mode & kBXFileWrite) {
         written.insert(handle);
         open.insert(handle);
-      } else
+      } else {
         open.erase(handle);
+      }
       return real.reopen(handle, mode, error);
     };
     if (simple) { /* like one that a client brings, and which raises its errors */

@@ -170,9 +170,7 @@ TEST(Formats, Input) {
   EXPECT_STREQ(text, "ab");
   EXPECT_STREQ(text + 10, "cd\x80\xff");
   EXPECT_EQ(scanned("xyz", "%c", text), 1);
-  EXPECT_EQ(std::string(text, 3), std::string("x"
-                                              "b\0",
-                                              3));
+  EXPECT_EQ(std::string(text, 3), std::string("xb\0", 3));
   EXPECT_EQ(scanned("1 2", "%*d %d", &a), 1);
   EXPECT_EQ(a, 2);
   EXPECT_EQ(scanned("", "%d", &a), 0);

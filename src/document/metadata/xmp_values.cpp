@@ -7,6 +7,7 @@
 #include "document/host_text.h"
 #include "support/checked.h"
 #include "support/text/text.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 
@@ -46,10 +47,7 @@ String XMPDateTimeToPDFDateString(const XMPDateTime& date) {
 }
 
 std::optional<XMPDateTime> PDFDateStringToXMPDateTime(std::string_view text) {
-  struct Destroy {
-    void operator()(BXDate date) const { BXDateDestroy(date); }
-  };
-  const std::unique_ptr<BXDateRec, Destroy> date(BXDateNew());
+  const DateHolder date(BXDateNew());
   if (unlessDamaged([&] { BXDateSetTimeFromString(date.get(), String(text).c_str(), kBXDatePDF); }))
     return std::nullopt;
   const Owned<char> complete(BXDateGetTimeString(date.get(), kBXDatePDF));

@@ -33,18 +33,10 @@ bool isLabel(KelObj obj) { return isDict(obj); }
 Vector<Range> readRanges(PDDocRec& doc) {
   PDDocReadAhead(&doc, kPDReadAheadPageLabels);
   Vector<Range> ranges;
-  PDTreeEnum(
-      labelTree(doc),
-      [](KelObj key, KelObj value, void* data) -> BXBool {
-        if (isInteger(key) && isLabel(value)) {
-          int64_t first = KelInteger64Value(key);
-          if (first >= 0 && first <= INT32_MAX) {
-            static_cast<Vector<Range>*>(data)->push_back({static_cast<int32_t>(first), value});
-          }
-        }
-        return true;
-      },
-      &ranges);
+  for (const DictEntry& entry : treeEntries(labelTree(doc))) {
+    const int32_t first = asInteger(entry.key).value_or(-1);
+    if (first >= 0 && isLabel(entry.value)) ranges.push_back({first, entry.value});
+  }
   std::stable_sort(ranges.begin(), ranges.end(),
                    [](const Range& a, const Range& b) { return a.first < b.first; });
   return ranges;
@@ -112,8 +104,7 @@ String styled(BXAtom style, int64_t number) {
   if (style == atoms::R || style == atoms::r) text = roman(number);
   if (style == atoms::A || style == atoms::a) text = letters(number);
   if (style == atoms::R || style == atoms::A) {
-    for (char& letter : text)
-      letter = static_cast<char>(letter >= 'a' && letter <= 'z' ? letter - 32 : letter);
+    for (char& letter : text) letter = static_cast<char>(toUpper(letter));
   }
   return text;
 }

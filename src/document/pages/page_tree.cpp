@@ -125,22 +125,6 @@ int32_t PDPageTreeNodeCount(KelObj node) {
   return saturate<int32_t>(static_cast<double>(KelInteger64Value(count)));
 }
 
-/* Removes the kids at the sorted indices `places` in one pass: a file may list one kid a million times. */
-static void removeKids(KelObj kids, const Vector<int32_t>& places) {
-  if (places.empty()) return;
-  Vector<KelObj> behind; /* the kids to keep, in reverse order */
-  size_t left = places.size();
-  for (int32_t i = lengthOf(kids); i-- > places.front();) {
-    if (left > 0 && places[left - 1] == i) {
-      --left;
-    } else {
-      behind.push_back(KelArrayGet(kids, i));
-    }
-    KelArrayRemoveNth(kids, i);
-  }
-  for (size_t i = behind.size(); i-- > 0;) KelArrayInsert(kids, lengthOf(kids), behind[i]);
-}
-
 void PDPageTreeRecount(KelObj root) {
   if (PDPageTreeIsLeaf(root)) return;
   struct Open {
@@ -162,7 +146,7 @@ void PDPageTreeRecount(KelObj root) {
     Open& top = path.back();
     KelObj kids = kidsOf(top.node);
     if (top.next >= lengthOf(kids)) {
-      removeKids(kids, top.repeated);
+      removeElements(kids, top.repeated);
       nameType(top.node, atoms::Pages);
       setInteger(top.node, atoms::Count, top.pages);
       int32_t pages = top.pages;
@@ -210,8 +194,7 @@ void makeRootIndirect(PDDocRec& doc) {
   if (doc.pagesRoot.indirect) return;
   const KelObj root = KelNewDict(doc.kel, true, 0);
   for (const DictEntry& entry : dictEntries(doc.pagesRoot))
-    KelDictPutKey(root, entry.key,
-                  entry.value.indirect ? entry.value : KelObjCopy(entry.value, doc.kel, false));
+    KelDictPutKey(root, entry.key, storable(entry.value));
   KelDictPut(doc.catalog, atoms::Pages, root);
   doc.pagesRoot = root;
 }
@@ -394,20 +377,11 @@ namespace {
 /* Returns a new node with the entries of `node`, except Kids, Count and Parent. */
 KelObj PDPageTreeCopyNodeWithoutKids(KelObj node, KelDoc doc) {
   KelObj copy = KelNewDict(doc, true, 0);
-  struct Target {
-    KelObj copy;
-    KelDoc doc;
-  } target = {copy, doc};
-  KelObjEnum(
-      node,
-      [](KelObj key, KelObj value, void* data) -> BXBool {
-        BXAtom name = KelNameValue(key);
-        if (name == atoms::Kids || name == atoms::Count || name == atoms::Parent) return true;
-        auto& to = *static_cast<Target*>(data);
-        KelDictPut(to.copy, name, KelObjIsIndirect(value) ? value : KelObjCopy(value, to.doc, false));
-        return true;
-      },
-      &target);
+  for (const DictEntry& entry : dictEntries(node)) {
+    BXAtom name = KelNameValue(entry.key);
+    if (name != atoms::Kids && name != atoms::Count && name != atoms::Parent)
+      KelDictPut(copy, name, storable(entry.value));
+  }
   return copy;
 }
 

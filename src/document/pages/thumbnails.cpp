@@ -47,10 +47,9 @@ Vector<uint8_t> readBytes(KelObj source, size_t size) {
   Vector<uint8_t> bytes(size);
   size_t count = 0;
   if (isString(source)) {
-    int32_t length;
-    const char* data = KelStringValue(source, &length);
-    count = std::min(size, static_cast<size_t>(length));
-    memcpy(bytes.data(), data, count);
+    const std::string_view data = stringBytes(source);
+    count = std::min(size, data.size());
+    memcpy(bytes.data(), data.data(), count);
   } else {
     require(isStream(source), err::badThumb);
     IOStm stream = BXStmToIOStm(KelStreamOpenStm(source, KelStmModeDecodedOwnData), false);

@@ -4,6 +4,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "objects/dictionary.h"
 #include "objects/type_tests.h"
 #include "support/extensions/extension_unload.h"
 #include "support/notifications.h"
@@ -124,34 +125,20 @@ PermissionScope::~PermissionScope() {
 }
 
 void applyPermHandlers(PDDocRec& doc) {
-  KelObj perms = permsDict(doc);
   auto& state = doc.permissions;
   bool complete = true;
-  if (isDict(perms)) {
-    struct Key {
-      BXAtom name;
-      KelObj entry;
-    };
-    Vector<Key> keys;
-    auto collect = [](KelObj key, KelObj value, void* data) -> BXBool {
-      static_cast<Vector<Key>*>(data)->push_back({KelNameValue(key), value});
-      return true;
-    };
-    KelObjEnum(perms, collect, &keys);
-    for (const Key& key : keys) {
-      if (std::find(state.appliedNames.begin(), state.appliedNames.end(), key.name) !=
-          state.appliedNames.end())
-        continue;
-      const PDPermHandlerRec* record = nullptr;
-      for (const auto& handler : globals().permHandlers) {
-        if (handler.name == key.name) record = handler.record;
-      }
-      if (record && isDict(key.entry) && record->applies && record->applies(&doc, key.entry)) {
-        state.handlers.push_back(record);
-        state.appliedNames.push_back(key.name);
-      } else if (isDict(key.entry)) {
-        complete = false;
-      }
+  for (const DictEntry& entry : dictEntries(permsDict(doc))) {
+    const BXAtom name = KelNameValue(entry.key);
+    if (!isDict(entry.value) || std::ranges::count(state.appliedNames, name)) continue;
+    const PDPermHandlerRec* record = nullptr;
+    for (const auto& handler : globals().permHandlers) {
+      if (handler.name == name) record = handler.record;
+    }
+    if (record && record->applies && record->applies(&doc, entry.value)) {
+      state.handlers.push_back(record);
+      state.appliedNames.push_back(name);
+    } else {
+      complete = false;
     }
   }
   if (complete && !state.announced) {

@@ -6,6 +6,7 @@
 #include "document/globals.h"
 #include "document/security/filter_settings.h"
 #include "objects/accessors.h"
+#include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/type_tests.h"
@@ -169,14 +170,9 @@ bool KelDocIsEncrypted(KelDoc doc) { return isDict(KelDocGetEncryptDict(doc)); }
 bool PDDocMayUseCryptFilters(PDDoc doc) {
   KelObj encrypt = KelDocGetEncryptDict(checked(doc).kel);
   if (!isDict(encrypt) || versionOf(encrypt) != cryptFilterVersion) return true;
-  KelObj filters = KelDictGet(encrypt, atoms::CF);
-  if (!isDict(filters)) return true;
-  return KelObjEnum(
-      filters,
-      [](KelObj key, KelObj, void* data) -> BXBool {
-        return PDCryptAuthorizeFilterAccess(static_cast<PDDoc>(data), KelNameValue(key));
-      },
-      doc);
+  return std::ranges::all_of(dictEntries(KelDictGet(encrypt, atoms::CF)), [&](const DictEntry& filter) {
+    return PDCryptAuthorizeFilterAccess(doc, KelNameValue(filter.key));
+  });
 }
 
 }  // namespace tovk

@@ -75,9 +75,8 @@ template <size_t n>
 void readBytes(KelObj dict, const char* key, std::array<uint8_t, n>& bytes) {
   KelObj string = KelDictGetKeyString(dict, key);
   require(isString(string), err::cannotDecrypt);
-  int32_t length;
-  const char* data = KelStringValue(string, &length);
-  memcpy(bytes.data(), data, std::min(static_cast<size_t>(length), n));
+  const std::string_view data = stringBytes(string);
+  memcpy(bytes.data(), data.data(), std::min(data.size(), n));
 }
 
 bool readInteger(KelObj dict, BXAtom key, int64_t* value) {
@@ -146,10 +145,7 @@ void readLegacy(Record& record, KelObj encrypt) {
     record.legacy.revision = 0;
     record.legacy.permissionInteger = static_cast<uint32_t>(KelInteger64Value(permissions));
   } else {
-    int32_t length = 0;
-    require(isString(permissions), err::cannotDecrypt);
-    KelStringValue(permissions, &length);
-    require(length == 8, err::cannotDecrypt);
+    require(stringBytes(permissions).size() == 8, err::cannotDecrypt);
     readBytes(encrypt, "Perms", record.legacy.permissions);
   }
   store(record.userPassword, padPassword(""));
@@ -443,9 +439,7 @@ class DictWriter {
   void name(BXAtom key, BXAtom value) {
     if (nameOf(dict_, key) != value) putName(dict_, key, value);
   }
-  void remove(BXAtom key) {
-    if (KelDictKnown(dict_, key)) KelDictRemove(dict_, key);
-  }
+  void remove(BXAtom key) { KelDictRemove(dict_, key); }
 
  private:
   KelObj dict_;

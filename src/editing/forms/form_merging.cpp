@@ -1,6 +1,7 @@
 #include "editing/forms/form_merging.h"
 
 #include "document/text_strings.h"
+#include "document/trees.h"
 #include "editing/forms/arrivals.h"
 #include "editing/forms/calculation_order.h"
 #include "editing/forms/defaults.h"

@@ -73,7 +73,7 @@ class PDMergeCtx {
   KelObj copyAnew(KelObj obj);
   void countRepeatedPage(KelObj page);
   /* Decides what the copy gets in place of the reference to `obj` under `key` of `container`. Returns a
-   * KelCopyAnswer (objects/copy.h). */
+   * KelCopyAnswer (objects/walks/copy.h). */
   int32_t PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, KelObj* replacement) const;
   void PDMergeNoteCopied(KelObj original, KelObj made);
   void PDMergeAddPendingRef(KelObj containerCopy, KelObj container, KelObj key, int32_t index);

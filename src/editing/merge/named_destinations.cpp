@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "document/name_tree_batch.h"
+#include "document/trees.h"
 #include "editing/free_numbers.h"
 #include "objects/names.h"
 

@@ -4,6 +4,7 @@
 
 #include "document/structure/kids.h"
 #include "document/structure/parent_tree.h"
+#include "document/trees.h"
 #include "document/until_change.h"
 #include "editing/merge/structure_names.h"
 #include "support/limits.h"

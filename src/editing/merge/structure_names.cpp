@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "document/structure/checks.h"
+#include "document/trees.h"
 #include "editing/free_numbers.h"
 #include "objects/walks/copy.h"
 #include "objects/walks/deep_equal.h"

@@ -42,7 +42,7 @@ void removeElement(PDPage page, KelObj annots, int32_t index, PDAnnot annot) {
   /* Listeners of the will-remove notification may have changed the array. */
   if (!KelObjEqual(KelArrayGet(annots, index), annot)) index = KelArrayIndexOf(annots, annot);
   if (index < 0) return;
-  if (isDict(annot) && KelDictKnown(annot, atoms::IRT)) KelDictRemove(annot, atoms::IRT);
+  if (isDict(annot)) KelDictRemove(annot, atoms::IRT);
   KelArrayRemoveNth(annots, index);
   if (KelArrayLength(annots) == 0) KelDictRemove(checked(page).page, atoms::Annots);
 }

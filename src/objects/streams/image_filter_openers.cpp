@@ -111,10 +111,9 @@ IOStm DCTEncodeFilterOpen(KelDoc, IOStm stream, KelObj given, uint64_t) {
 namespace {
 
 bool usesFilter(KelObj filter, BXAtom name) {
-  auto matches = [&](KelObj one) { return isName(one) && KelNameValue(one) == name; };
-  if (!isArray(filter)) return matches(filter);
+  if (!isArray(filter)) return isName(filter, name);
   for (int32_t i = KelArrayLength(filter); i-- > 0;)
-    if (matches(KelArrayGet(filter, i))) return true;
+    if (isName(KelArrayGet(filter, i), name)) return true;
   return false;
 }
 

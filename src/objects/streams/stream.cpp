@@ -240,8 +240,7 @@ bool KelStreamIsObjStm(KelObj obj) {
 
 bool KelStreamIsXRefStream(KelObj obj) {
   if (!isStream(obj)) return false;
-  KelObj type = KelDictGet(recordOf(obj).dictionary, atoms::Type);
-  return isName(type) && KelNameValue(type) == atoms::XRef;
+  return isName(KelDictGet(recordOf(obj).dictionary, atoms::Type), atoms::XRef);
 }
 
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source) {

@@ -151,7 +151,7 @@ class CryptFilterScope : NotCopied {
     if (used == doc_->crypt.next.streamFilter) return;
     /* The name is always written: some readers take a Crypt filter without one for the default filter. */
     const KelObj stated = own_ && isDict(own_->params) ? KelDictGet(own_->params, atoms::Name) : kelNullObj;
-    if (!isName(stated) || KelNameValue(stated) != used) {
+    if (!isName(stated, used)) {
       params_ = KelNewDict(doc_, false, 2);
       KelDictPut(params_, atoms::Type, KelNewNameFromString(doc_, false, "CryptFilterDecodeParms"));
       putName(params_, atoms::Name, used);

@@ -7,7 +7,7 @@
  * outlive its tree.
  *
  * parser.cpp fills trees; make_object.cpp turns values into objects of a document, with the help of
- * dictionary.cpp, array.cpp, strings.cpp and stream.cpp for their types. */
+ * dictionary.cpp, array.cpp, strings.cpp and streams/stream.cpp for their types. */
 #pragma once
 
 #include <cstdint>
@@ -108,7 +108,8 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
  * that is null. */
 KelObjEntry* KelObjEntryForParsedValue(KelDoc doc, KelObjEntry* target);
 
-/* MakeKelObj for one type each. They are defined in strings.cpp, dictionary.cpp, array.cpp and stream.cpp. */
+/* MakeKelObj for one type each. They are defined in strings.cpp, dictionary.cpp, array.cpp and
+ * streams/stream.cpp. */
 KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target);
 KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);
 KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target);

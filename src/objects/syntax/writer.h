@@ -73,7 +73,7 @@ void KelWriteStartXref(BXStmRec& target, uint64_t offset);
  * not escaped. Nothing in the library calls it. */
 void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, bool binary);
 
-/* ---- Streams (stream_output.cpp) ---- */
+/* ---- Streams (streams/stream_output.cpp) ---- */
 
 /* Writes a stream's dictionary and data. The options of a save may change its filters. */
 void KelStreamWriteBody(KelObjWriter& writer, KelObj stream);

@@ -353,8 +353,7 @@ bool Repair::isCatalog(KelObj root) {
     if (!root.indirect) return;
     is = !hasKey_ && KelObjNeedsKey(doc_, root);
     if (is || !isDict(root)) return;
-    KelObj type = KelDictGet(root, atoms::Type);
-    is = (isName(type) && KelNameValue(type) == atoms::Catalog) || isDict(KelDictGet(root, atoms::Pages));
+    is = isName(KelDictGet(root, atoms::Type), atoms::Catalog) || isDict(KelDictGet(root, atoms::Pages));
   });
   return is;
 }

@@ -87,14 +87,12 @@ class TableReader {
       SharedGroup& group = hints.groups[i];
       group.length = sum(lengths[i], leastLength);
       group.obj = i < onFirstPage ? sum(params_.firstPageObj, i) : sum(firstObj, i - onFirstPage);
-      if (i == 0) {
-        group.offset = onFirstPage || hints.pages.empty()
-                           ? (hints.pages.empty() ? location : hints.pages[0].offset)
-                           : location;
-      } else {
-        group.offset =
-            i == onFirstPage ? location : sum(hints.groups[i - 1].offset, hints.groups[i - 1].length);
-      }
+      if (i == onFirstPage)
+        group.offset = location;
+      else if (i > 0)
+        group.offset = sum(hints.groups[i - 1].offset, hints.groups[i - 1].length);
+      else
+        group.offset = hints.pages.empty() ? location : hints.pages[0].offset;
     }
     if (tablesFollow) {
       read_.array(total, 1); /* skips the signature flags, assuming that none is set */

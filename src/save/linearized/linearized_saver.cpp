@@ -123,7 +123,7 @@ void KelLinearizedSaver::takeNumbers() {
     if (!fileNumber) continue;
     const KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
     (*doc_->save->newNumbers)[number] = fileNumber;
-    places[fileNumber].loaded = entry->isLoaded() || entry->state == kelUnloaded;
+    places[fileNumber].loaded = entry->wasLoaded();
   }
 }
 

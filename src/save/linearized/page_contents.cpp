@@ -25,7 +25,7 @@ bool LinUsesLZW(KelObj contents) {
   if (isArray(contents)) contents = KelArrayGet(contents, 0);
   if (!isStream(contents)) return false;
   KelObj filter = KelDictGet(contents, atoms::Filter);
-  auto isLZW = [](KelObj obj) { return isName(obj) && KelNameValue(obj) == atoms::LZWDecode; };
+  auto isLZW = [](KelObj obj) { return isName(obj, atoms::LZWDecode); };
   if (!isArray(filter)) return isLZW(filter);
   for (int32_t n = 0; n < KelArrayLength(filter); ++n)
     if (isLZW(KelArrayGet(filter, n))) return true;

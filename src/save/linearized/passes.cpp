@@ -105,14 +105,7 @@ namespace {
 constexpr BXAtom inherited[] = {atoms::MediaBox, atoms::CropBox, atoms::Resources, atoms::Rotate};
 
 void setType(KelObj node, BXAtom type) {
-  KelObj present = KelDictGet(node, atoms::Type);
-  if (!isName(present) || KelNameValue(present) != type) putName(node, atoms::Type, type);
-}
-
-/* Returns a value to store in a second container: an indirect object itself, or a copy of a direct one.
- * Copying indirect objects for each page could exhaust memory. */
-KelObj shareOrCopy(KelDoc doc, KelObj value) {
-  return value.indirect ? value : KelObjCopy(value, doc, false);
+  if (!isName(KelDictGet(node, atoms::Type), type)) putName(node, atoms::Type, type);
 }
 
 /* Prepares a value that the pages below a node inherit. Only a number or a rectangle is copied into each
@@ -123,7 +116,7 @@ KelObj heritable(KelDoc doc, KelObj value) {
   if (isDict(value)) {
     KelObj shared = KelNewDict(doc, true, 0);
     for (const KelDictItem& item : KelDictItems(value))
-      KelDictPutKey(shared, KelNameFromKey(doc, item.key), shareOrCopy(doc, item.value));
+      KelDictPutKey(shared, KelNameFromKey(doc, item.key), storable(item.value));
     return shared;
   }
   if (!isArray(value)) return isString(value) ? kelNullObj : value;
@@ -132,7 +125,7 @@ KelObj heritable(KelDoc doc, KelObj value) {
   for (int32_t n = 0; isSmall && n < length; ++n) isSmall = !KelObjIsDirectTableHeld(KelArrayGet(value, n));
   if (isSmall) return value;
   KelObj shared = KelNewArray(doc, true, length);
-  for (int32_t n = 0; n < length; ++n) KelArrayPut(shared, n, shareOrCopy(doc, KelArrayGet(value, n)));
+  for (int32_t n = 0; n < length; ++n) KelArrayPut(shared, n, storable(KelArrayGet(value, n)));
   return shared;
 }
 
@@ -144,8 +137,7 @@ void LinPushDownAttributes(KelDoc doc, KelObj node, bool isPage, InheritedValues
   for (size_t n = 0; n < values.size(); ++n) {
     KelObj own = KelDictGet(node, inherited[n]);
     if (!isPage && !isNull(own)) values[n] = heritable(doc, own);
-    if (isPage && isNull(own) && !isNull(values[n]))
-      KelDictPut(node, inherited[n], shareOrCopy(doc, values[n]));
+    if (isPage && isNull(own) && !isNull(values[n])) KelDictPut(node, inherited[n], storable(values[n]));
   }
 }
 
@@ -180,11 +172,7 @@ void PDLinStateRec::LinNormalizePageTree() {
     for (int32_t n = KelArrayLength(kids); n-- > 0;) open.push_back({KelArrayGet(kids, n), node.values});
   }
   for (KelObj node : above) {
-    for (BXAtom key : inherited) {
-      KelObj value = KelDictGet(node, key);
-      if (isNull(value)) continue;
-      KelDictRemove(node, key);
-    }
+    for (BXAtom key : inherited) KelDictRemove(node, key);
   }
 }
 
@@ -196,7 +184,7 @@ void PDLinStateRec::addMissingAttributes(KelObj page) {
     KelDictPutRect(kel_, page, atoms::MediaBox, &letter);
   }
   if (isNull(KelDictGet(page, atoms::CropBox)))
-    KelDictPut(page, atoms::CropBox, shareOrCopy(kel_, KelDictGet(page, atoms::MediaBox)));
+    KelDictPut(page, atoms::CropBox, storable(KelDictGet(page, atoms::MediaBox)));
   if (isNull(KelDictGet(page, atoms::Resources)))
     KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
   if (isNull(KelDictGet(page, atoms::Rotate))) putInteger(page, atoms::Rotate, 0);
@@ -257,16 +245,14 @@ void PDLinStateRec::LinWalkAppearances(KelObj annots) {
     LinClassify(annot, LinCategory::page);
     if (!isDict(annot)) continue;
     classifyAndWalk(KelLinDictGetStrong(annot, atoms::AP), LinCategory::appearance);
-    KelObj kind = KelLinDictGetStrong(annot, atoms::Subtype);
-    if (isName(kind) && KelNameValue(kind) == atoms::Link) LinCheckGoToAction(annot);
+    if (isName(KelLinDictGetStrong(annot, atoms::Subtype), atoms::Link)) LinCheckGoToAction(annot);
   }
 }
 
 /* Whether `action`, a destination or a GoTo action, points to a page that the document no longer has. */
 bool PDLinStateRec::isDangling(KelObj action) {
   if (isDict(action)) {
-    KelObj kind = KelDictGet(action, atoms::S);
-    if (!isName(kind) || KelNameValue(kind) != atoms::GoTo) return false;
+    if (!isName(KelDictGet(action, atoms::S), atoms::GoTo)) return false;
     if (KelDictKnown(action, atoms::Next)) return false; /* further actions follow, so the action is kept */
     action = KelDictGet(action, atoms::D);
   }

@@ -78,8 +78,7 @@ class Reader final : public PDLinFileRec {
     KelObj page =
         KelDocGetObjByID(kel_, static_cast<int32_t>(known->pages[static_cast<size_t>(index)].firstObj));
     if (!isDict(page)) return KelNewNull();
-    KelObj type = KelDictGet(page, atoms::Type);
-    return isName(type) && KelNameValue(type) == atoms::Page ? page : KelNewNull();
+    return isName(KelDictGet(page, atoms::Type), atoms::Page) ? page : KelNewNull();
   }
 
   int32_t GetPageNumOfObj(KelObj page) override {

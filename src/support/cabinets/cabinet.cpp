@@ -7,7 +7,6 @@
 #include "support/cabinets/cabinet.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
 #include "support/cabinets/value.h"
@@ -114,11 +113,8 @@ Place findPlace(BXCab cabinet, const char* key) {
 
 /* Returns the key for an appended entry: the first unused number, counting up from the number of entries. */
 String freeName(const BXCabRec& cabinet) {
-  char digits[20];
-  for (size_t number = cabinet.entries.size();; ++number) {
-    std::string_view name(digits, std::to_chars(digits, std::end(digits), number).ptr - digits);
-    if (!cabinet.entries.count(name)) return String(name);
-  }
+  for (size_t number = cabinet.entries.size();; ++number)
+    if (String name = toString(number); !cabinet.entries.contains(name)) return name;
 }
 
 /* Makes `height` exact again. Not done at each removal, which would have to look at all other entries. */

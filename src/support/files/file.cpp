@@ -26,9 +26,6 @@ Files::iterator placeOf(BXFile file) {
   return std::find_if(files.begin(), files.end(), [&](const auto& open) { return open.get() == file; });
 }
 
-/* Raises `code`, the result of a file system's procedure, unless it is 0. */
-void check(BXErrorCode code) { require(code == 0, code); }
-
 /* Returns the error code that `call` returns or raises. */
 template <class Call>
 BXErrorCode errorOf(Call call) {
@@ -84,7 +81,7 @@ BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uin
   if (BXErrorCode code = open(path, mode, &file->handle)) return code;
   files.push_back(file);
   BXErrorCode code = attempt([&] {
-    check(restart(*file, mode));
+    raiseIf(restart(*file, mode));
     /* An empty read request tells a file system that delivers bytes by BXFilePushData which BXFile to use.
      * The result is ignored. */
     if (file->pushed) fileSys->mreadRequest(file->handle, file.get(), nullptr, 0);
@@ -134,16 +131,16 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
 void advance(BXFileRec& file, int32_t done, int32_t count, BXErrorCode code, BXErrorCode otherwise) {
   bool possible = 0 <= done && done <= count;
   if (possible) file.position += done;
-  check(code);
+  raiseIf(code);
   require(possible, otherwise);
 }
 
 void readBackPosition(BXFileRec& file) {
   if (auto getPos64 = procedureOf(file.fileSys, &BXFileSysRec::getPos64)) {
-    check(getPos64(file.handle, &file.position));
+    raiseIf(getPos64(file.handle, &file.position));
   } else {
     int32_t position = 0;
-    check(needProcedure(file.fileSys, &BXFileSysRec::getPos)(file.handle, &position));
+    raiseIf(needProcedure(file.fileSys, &BXFileSysRec::getPos)(file.handle, &position));
     file.position = position;
   }
 }
@@ -322,17 +319,13 @@ int32_t BXFileWrite(BXFile file, const void* buffer, int32_t count) {
 void BXFileFlush(BXFile file) {
   edge([&] {
     BXFileRec& open = openFile(file);
-    check(needProcedure(open.fileSys, &BXFileSysRec::flush)(open.handle));
+    raiseIf(needProcedure(open.fileSys, &BXFileSysRec::flush)(open.handle));
     readBackPosition(open);
   });
 }
 
 BXErrorCode BXFileHardFlush(BXFile file) {
-  return edge([&]() -> BXErrorCode {
-    BXFileRec* open = findFile(file);
-    auto hardFlush = open ? procedureOf(open->fileSys, &BXFileSysRec::hardFlush) : nullptr;
-    return hardFlush ? hardFlush(open->handle) : 0;
-  });
+  return edge([&] { return callIfOpen(file, &BXFileSysRec::hardFlush); });
 }
 
 int32_t BXFileGetPos(BXFile file) {
@@ -351,10 +344,10 @@ void BXFileSetPos64(BXFile file, int64_t position) {
     if (position == open.position) return;
     require(position >= 0, err::fileIO);
     if (auto setPos64 = procedureOf(open.fileSys, &BXFileSysRec::setPos64)) {
-      check(setPos64(open.handle, position));
+      raiseIf(setPos64(open.handle, position));
     } else {
       auto setPos = needProcedure(open.fileSys, &BXFileSysRec::setPos);
-      check(setPos(open.handle, checkedCast<int32_t>(position, err::fileIO)));
+      raiseIf(setPos(open.handle, checkedCast<int32_t>(position, err::fileIO)));
     }
     open.position = position;
   });
@@ -369,11 +362,11 @@ int64_t BXFileGetEOF64(BXFile file) {
     BXFileRec& open = openFile(file);
     if (auto getEOF64 = procedureOf(open.fileSys, &BXFileSysRec::getEOF64)) {
       int64_t end = 0;
-      check(getEOF64(open.handle, &end));
+      raiseIf(getEOF64(open.handle, &end));
       return end;
     }
     int32_t end = 0;
-    check(needProcedure(open.fileSys, &BXFileSysRec::getEOF)(open.handle, &end));
+    raiseIf(needProcedure(open.fileSys, &BXFileSysRec::getEOF)(open.handle, &end));
     return static_cast<uint32_t>(end);
   });
 }
@@ -385,10 +378,10 @@ void BXFileSetEOF64(BXFile file, int64_t end) {
     BXFileRec& open = openFile(file);
     require(end >= 0, err::fileIO);
     if (auto setEOF64 = procedureOf(open.fileSys, &BXFileSysRec::setEOF64)) {
-      check(setEOF64(open.handle, end));
+      raiseIf(setEOF64(open.handle, end));
     } else {
       auto setEOF = needProcedure(open.fileSys, &BXFileSysRec::setEOF);
-      check(setEOF(open.handle, checkedCast<int32_t>(end, err::fileIO)));
+      raiseIf(setEOF(open.handle, checkedCast<int32_t>(end, err::fileIO)));
     }
     open.dropPushedData();
     readBackPosition(open);
@@ -396,11 +389,7 @@ void BXFileSetEOF64(BXFile file, int64_t end) {
 }
 
 BXBool BXFileCanSetEOF(BXFile file, int32_t end) {
-  return edge([&]() -> BXBool {
-    BXFileRec* open = findFile(file);
-    auto canSetEOF = open ? procedureOf(open->fileSys, &BXFileSysRec::canSetEOF) : nullptr;
-    return canSetEOF && canSetEOF(open->handle, end);
-  });
+  return edge([&]() -> BXBool { return callIfOpen(file, &BXFileSysRec::canSetEOF, end) != 0; });
 }
 
 uint16_t BXFileGetOpenMode(BXFile file) {

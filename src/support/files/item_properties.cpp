@@ -4,6 +4,7 @@
 
 #include "support/files/file_system.h"
 #include "support/strings.h"
+#include "support/time/clock.h"
 
 namespace tovk {
 namespace {
@@ -43,28 +44,23 @@ T& at(BXFileSysItemPropsRec& properties, const Field& field) {
   return *reinterpret_cast<T*>(reinterpret_cast<char*>(&properties) + field.offset);
 }
 
-struct DateHolder {
-  BXDate date = BXDateNew();
-  ~DateHolder() { BXDateDestroy(date); }
-};
-
 Date readDate(BXCab cab, const char* key) {
   Date result = {};
   if (!BXCabKnown(cab, key)) return result;
   const char* text = BXCabGetString(cab, key);
   require(text);
-  DateHolder holder;
-  BXDateSetTimeFromString(holder.date, text, kBXDatePDF);
-  result.time = BXDateGetLocalTime(holder.date);
+  const DateHolder date(BXDateNew());
+  BXDateSetTimeFromString(date.get(), text, kBXDatePDF);
+  result.time = BXDateGetLocalTime(date.get());
   result.known = true;
   return result;
 }
 
 void putDate(BXCab cab, const char* key, const Date& value) {
   if (!value.known) return;
-  DateHolder holder;
-  BXDateSetTimeFromRec(holder.date, &value.time);
-  BXCabPutString(cab, key, BXDateGetTimeString(holder.date, kBXDatePDF));
+  const DateHolder date(BXDateNew());
+  BXDateSetTimeFromRec(date.get(), &value.time);
+  BXCabPutString(cab, key, BXDateGetTimeString(date.get(), kBXDatePDF));
 }
 
 void read(BXFileSysItemPropsRec& to, const Field& field, BXCab cab) {

@@ -38,6 +38,16 @@ std::shared_ptr<BXFileRec> holdFile(BXFile file);
 /* Like openFile, but returns null instead of raising. */
 BXFileRec* findFile(BXFile file);
 
+/* Calls an optional procedure of the file's file system. Returns 0 if there is none, or if the file is not
+ * open. */
+template <class Result, class... Parameters, class... Arguments>
+Result callIfOpen(BXFile file, Result (*BXFileSysRec::*slot)(BXMDFile, Parameters...),
+                  Arguments... arguments) {
+  const BXFileRec* open = findFile(file);
+  const auto procedure = open ? procedureOf(open->fileSys, slot) : nullptr;
+  return procedure ? procedure(open->handle, arguments...) : Result{};
+}
+
 /* For files whose bytes the client delivers with BXFilePushData (pushed_file.cpp). */
 bool isPushed(const BXFileRec& file);
 int32_t readPushed(BXFileRec& file, void* buffer, int32_t count);

@@ -38,8 +38,8 @@ uint32_t modeFlags(BXFileRec& file) { return BXFileSetMode(&file, 0, 0); }
 void requireStillPushed(BXFileRec& file) { require(findFile(&file) && file.pushed, err::fileIO); }
 
 void checkStopped(BXFileRec& file) {
-  constexpr uint32_t userStopped = 1; /* a bit of the status */
-  if (needProcedure(file.fileSys, &BXFileSysRec::getStatus)(file.handle) & userStopped) file.stopped = true;
+  const uint32_t status = needProcedure(file.fileSys, &BXFileSysRec::getStatus)(file.handle);
+  if (status & fileTransferStopped) file.stopped = true;
   requireStillPushed(file);
 }
 
@@ -143,17 +143,9 @@ bool BXFileReadAheadAll(BXFile file) {
   return true;
 }
 
-uint32_t BXFileGetFlags(BXFile file) {
-  BXFileRec* found = findFile(file);
-  auto flags = found ? procedureOf(found->fileSys, &BXFileSysRec::getFileFlags) : nullptr;
-  return flags ? flags(found->handle) : 0;
-}
+uint32_t BXFileGetFlags(BXFile file) { return callIfOpen(file, &BXFileSysRec::getFileFlags); }
 
-uint32_t BXFileGetStatus(BXFile file) {
-  BXFileRec* found = findFile(file);
-  auto status = found ? procedureOf(found->fileSys, &BXFileSysRec::getStatus) : nullptr;
-  return status ? status(found->handle) : 0;
-}
+uint32_t BXFileGetStatus(BXFile file) { return callIfOpen(file, &BXFileSysRec::getStatus); }
 
 bool BXFileSetModeFlag4(BXFile file, bool on) {
   return BXFileSetMode(file, on ? kBXFileNoWait : 0, kBXFileNoWait) & kBXFileNoWait;
@@ -212,9 +204,5 @@ BXBool BXFileHasOutstandingMReads(BXFile file) {
 }
 
 uint32_t BXFileSetMode(BXFile file, uint32_t value, uint32_t mask) {
-  return edge([&]() -> uint32_t {
-    BXFileRec* open = findFile(file);
-    auto setMode = open ? procedureOf(open->fileSys, &BXFileSysRec::setMode) : nullptr;
-    return setMode ? setMode(open->handle, value, mask) : 0;
-  });
+  return edge([&] { return callIfOpen(file, &BXFileSysRec::setMode, value, mask); });
 }

@@ -62,10 +62,13 @@ const Collection* findCollection(const char* ordering) {
   return nullptr;
 }
 
-String16 fromBigEndian(const char16_t* units, int32_t length) {
-  String16 text(units, units ? std::max(length, 0) / 2 : 0);
+String16 bytesSwapped(String16 text) {
   for (char16_t& unit : text) unit = swapUnit(unit);
   return text;
+}
+
+String16 fromBigEndian(const char16_t* units, int32_t length) {
+  return bytesSwapped(String16(units, units ? std::max(length, 0) / 2 : 0));
 }
 
 /* Writes a result into a client's buffer, with a terminator when there is room, and returns its whole
@@ -77,11 +80,6 @@ int32_t deliver(const Text& result, Unit* out, int32_t outSize) {
   std::copy_n(result.begin(), fits, out);
   if (fits < room) out[fits] = 0;
   return checkedCast<int32_t>(result.size() * sizeof(Unit), err::outOfMemory);
-}
-
-String16 bigEndian(String16 text) {
-  for (char16_t& unit : text) unit = swapUnit(unit);
-  return text;
 }
 
 void setStatus(int32_t* status, int32_t value) {
@@ -178,7 +176,7 @@ int32_t BXHostEncodingToUCS2(uint32_t charset, const char* bytes, int32_t length
                              int32_t outSize, int32_t* status) {
   return edge([&] {
     std::string_view text(bytes, bytes ? std::max(length, 0) : 0);
-    int32_t needed = deliver(bigEndian(fromHostEncoding(charset, text)), out, outSize);
+    int32_t needed = deliver(bytesSwapped(fromHostEncoding(charset, text)), out, outSize);
     bool whole = needed == 0 || (out && needed <= outSize);
     setStatus(status, whole ? kConverted : kConvertedInPart);
     return needed;

@@ -6,7 +6,6 @@
 #include <wchar.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 #include <optional>
 #include <utility>
@@ -307,15 +306,11 @@ BXText BXTextFromSizedPDText(const char* bytes, int32_t length) {
 }
 
 BXText BXTextFromInt32(int32_t value) {
-  char digits[12];
-  return BXTextFromSizedPDText(digits,
-                               static_cast<int32_t>(std::to_chars(digits, digits + 12, value).ptr - digits));
+  return edge([&] { return BXTextFromPDText(toString(value).c_str()); });
 }
 
 BXText BXTextFromUns32(uint32_t value) {
-  char digits[12];
-  return BXTextFromSizedPDText(digits,
-                               static_cast<int32_t>(std::to_chars(digits, digits + 12, value).ptr - digits));
+  return edge([&] { return BXTextFromPDText(toString(value).c_str()); });
 }
 
 /* ---- Replacing the contents ---- */

@@ -1,7 +1,8 @@
-/* The clock, and the machine's time zone. */
+/* The clock, the machine's time zone, and an owner for dates. */
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "tovk/bx.h"
 
@@ -23,5 +24,11 @@ extern "C" BXBool BXGetLocalTimeRec(BXTimeRec* record);
 
 /* Grows by one every 16 milliseconds, on the monotonic clock. */
 uint32_t BXTickCount();
+
+struct DateDestroyer {
+  void operator()(BXDate date) const { BXDateDestroy(date); }
+};
+/* Owns a date. */
+using DateHolder = std::unique_ptr<BXDateRec, DateDestroyer>;
 
 }  // namespace tovk
