@@ -192,6 +192,11 @@ void PagePDEContentCache::retireChanged(const Entry& entry) {
   if (entry && entry->changed) drop(entry);
 }
 
+void PagePDEContentCache::announceNewContents(PDPage page) {
+  PDPageNotifyContentsDidChange(page);
+  retireChanged(find(page));
+}
+
 void PagePDEContentCache::dropIdle(PDDoc doc) {
   for (const Entry& entry : entriesOf(doc, -1, INT32_MAX))
     if (entry->holders.empty()) drop(entry);

@@ -57,9 +57,9 @@ class PagePDEContentCache : public BXAlloc {
   void writeBack(PDPage page, BXExtension client);
   /* Notifies all holders of the page's content, except `client`, of a change. */
   void announceChange(PDPage page, BXExtension client);
-  /* Call it when the page has got other contents, after the notification. Clients can then no longer write
-   * the content that they hold, which would undo that. */
-  void retireChanged(const Entry& entry);
+  /* Tells everyone that the page has got other contents. Clients can then no longer write the content that
+   * they hold, which would undo that. */
+  void announceNewContents(PDPage page);
   /* Evicts the document's contents that no client holds. */
   void dropIdle(PDDoc doc);
   /* Returns the page's entry, or null if its content is not cached. */
@@ -75,6 +75,7 @@ class PagePDEContentCache : public BXAlloc {
   static Key keyOf(PDDoc doc, KelObj page);
   void makeRoom();
   void drop(const Entry& entry);
+  void retireChanged(const Entry& entry);
   void forgetUnused();
   void requireCurrent(PDPage page, BXExtension client) const;
   /* Returns the cached entries of the pages of `doc` with indices from `first` to `last`, inclusive, and

@@ -148,9 +148,7 @@ void PageStamp::addTo(PDPage page, const PDEDoubleMatrix& matrix) {
   KelDictPut(pageObj, atoms::Contents, streams);
   KelDictPut(pageObj, atoms::Resources, resources.dict);
   updateLastModified(pageObj);
-  PDPageNotifyContentsDidChange(page);
-  PagePDEContentCache& cache = *contentState().pageCache;
-  cache.retireChanged(cache.find(page));
+  contentState().pageCache->announceNewContents(page);
 }
 
 }  // namespace tovk

@@ -469,24 +469,28 @@ TEST(Images, NewOnesAreAsTheStandardWantsThem) {
   }
 }
 
-TEST(Images, SamplesOfAnotherDepthAreNotEncoded) {
-  const std::tuple<BXAtom, int32_t, bool> cases[] = {{atoms::DCTDecode, 8, true},
-                                                     {atoms::DCTDecode, 16, false},
-                                                     {atoms::DCTDecode, 4, false},
-                                                     {atoms::CCITTFaxDecode, 1, true},
-                                                     {atoms::CCITTFaxDecode, 8, false}};
+TEST(Images, SamplesThatTheFilterCannotEncodeAreRefused) {
+  const std::tuple<BXAtom, BXAtom, int32_t, bool> cases[] = {
+      {atoms::DCTDecode, atoms::DeviceGray, 8, true},
+      {atoms::DCTDecode, atoms::DeviceGray, 16, false},
+      {atoms::DCTDecode, atoms::DeviceGray, 4, false},
+      {atoms::CCITTFaxDecode, atoms::DeviceGray, 1, true},
+      {atoms::CCITTFaxDecode, atoms::DeviceGray, 8, false},
+      {atoms::JBIG2Decode, atoms::DeviceGray, 1, true},
+      {atoms::JBIG2Decode, atoms::DeviceRGB, 1, false}};
   const ContentPage page("");
   const KelObj params = KelNewDict(page.kel(), false, 0);
-  const std::pair<BXAtom, int32_t> numbers[] = {{atoms::Columns, 16}, {atoms::Rows, 8}, {atoms::Colors, 1}};
+  const std::pair<BXAtom, int32_t> numbers[] = {
+      {atoms::Columns, 16}, {atoms::Rows, 8}, {atoms::Colors, 1}, {atoms::Width, 16}, {atoms::Height, 8}};
   for (const auto& [key, value] : numbers) KelDictPut(params, key, KelNewInteger(nullptr, false, value));
   const std::string samples(16 * 8 * 2, 'a');
-  for (const auto& [filter, bits, isEncodable] : cases) {
+  for (const auto& [filter, space, bits, isEncodable] : cases) {
     const PDEFilterArray filters = {1, {{.encodeParms = params, .name = filter}}};
     const PDEImageAttrs attrs = {
         .flags = kPDEImageExternal, .width = 16, .height = 8, .bitsPerComponent = bits};
     const int32_t code = attempt([&] {
-      own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, 0, deviceGray(), nullptr, &filters, nullptr,
-                         samples.data(), 0));
+      own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, 0, colorSpaceNamed(space).get(), nullptr,
+                         &filters, nullptr, samples.data(), 0));
     });
     EXPECT_EQ(code, isEncodable ? 0 : err::badParameter) << bits;
   }

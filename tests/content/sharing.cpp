@@ -383,6 +383,17 @@ TEST(PageCache, ContentsThatOthersAddedAreNotOverwritten) {
   for (int i = 0; i < 2; ++i) PDPageReleasePDEContent(page.page, clientA);
 }
 
+TEST(PageCache, APageWrittenAnewIsNotOverwritten) {
+  const ContentPage page("0 0 1 1 re f 0 0 2 2 re f");
+  const PDEContent held = PDPageAcquirePDEContent(page.page, clientA);
+  const PDEWriter writer = PDEWriterCreateFromPDPage(page.page);
+  PDEWriterPut(writer, PDEContentGetElem(held, 0));
+  PDEWriterClose(writer);
+  EXPECT_FALSE(PDPageSetPDEContent(page.page, clientA));
+  EXPECT_EQ(PDEContentGetNumElems(page.parse().get()), 1);
+  PDPageReleasePDEContent(page.page, clientA);
+}
+
 TEST(PageCache, AHeldContentIsWrittenIntoAnEmptiedPage) {
   const ContentPage page("0 0 1 1 re f");
   PDPageAcquirePDEContent(page.page, clientA);

@@ -512,12 +512,14 @@ TEST(PageLabels, AreNotWrittenAnewForPagesAtTheEnd) {
   PDDoc doc = newDocWithPages(2);
   PDDocSetPageLabel(doc, 1, PDPageLabelNew(doc, atoms::r, nullptr, 0, 4));
   const auto tree = [&] { return KelDictGet(doc->catalog, atoms::PageLabels); };
-  const KelObj before = tree();
+  const auto ranges = [&] { return KelDictGet(tree(), atoms::Nums); };
+  const KelObj before = ranges(), treeBefore = tree();
   PDPageRelease(PDDocCreatePage(doc, 1, {0, 0, 100, 100}));
-  EXPECT_TRUE(KelObjEqual(tree(), before));
+  EXPECT_TRUE(KelObjEqual(ranges(), before));
   EXPECT_EQ(labelOf(doc, 2), "v");
   PDPageRelease(PDDocCreatePage(doc, 0, {0, 0, 100, 100}));
   EXPECT_EQ(labelOf(doc, 2), "iv");
+  EXPECT_TRUE(KelObjEqual(tree(), treeBefore)); /* an update would hold each tree that was replaced */
   PDDocClose(doc);
 }
 

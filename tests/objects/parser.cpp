@@ -67,6 +67,7 @@ TEST(Parser, Objects) {
       {"<</A null/B 1/C<</D 5 0 R>>>>", "</B 1/C </D 5,0R>>"},
       {"9999999999", "9999999999"},
       {"1 0 R", "1"},
+      {"-400000000000000000000000000000000000000.0", "-340282346638528859811704183484516925440.000000"},
   };
   for (auto& item : cases) EXPECT_EQ(read(item.text), item.value) << item.text;
   EXPECT_EQ(read("1 0 R", true), "1,0R");
@@ -111,7 +112,6 @@ TEST(Parser, RaisesWhatIsNoObject) {
       {"<</A 1/B null 0 R>>", err::badDictKey},
       {"<</A(x)<<>>>>", err::badDictKey},
       {std::string(1000000, '['), err::tooComplex},
-      {"1" + std::string(50, '0') + ".0", err::outOfRange},
   };
   for (auto& item : cases) EXPECT_RAISE(item.code, read(item.text)) << item.text.substr(0, 30);
 }

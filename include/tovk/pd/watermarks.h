@@ -40,8 +40,10 @@ typedef struct PDWatermarkTextParamsRec {
  * page: see the preference RepairContent (PDEPrefGet). */
 TOVK_API void PDDocAddWatermarkFromPDPage(PDDoc doc, PDPage page, const PDWatermarkParamsRec* params);
 /* Adds a line of text. A subset of the font is embedded, unless it is one of the standard 14 or its license
- * forbids that. Raises kBXErrBadParameter for a NULL font, an empty text, and a character that the font or
- * the encoding lacks; kBXErrFontNotEmbeddable when the text cannot be shown without embedding such a font. */
+ * forbids that. To keep a file with many different texts small, save it with kPDSaveMergeFonts and
+ * kPDSaveRemoveDuplicates. Raises kBXErrBadParameter for a NULL font, an empty text, and a character that the
+ * font or the encoding lacks; kBXErrFontNotEmbeddable when the text cannot be shown without embedding such a
+ * font. */
 TOVK_API void PDDocAddWatermarkFromText(PDDoc doc, const PDWatermarkTextParamsRec* text,
                                         const PDWatermarkParamsRec* params);
 

@@ -99,11 +99,15 @@ TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const
  * user space, or to the media box when `box` is NULL. The page's layers become layers of `doc`, in their
  * present states.
  *
+ * The page's transparency group (Group) is left out. If it blends in CMYK, give the page that you fill such a
+ * group (PDPageSetKelGroup), or colors can differ.
+ *
  * Raises for a page or appearance that is damaged: see the preference RepairContent (PDEPrefGet).
  *
  * Each call copies the fonts and images of a page of another document anew, and leaves the page's content
  * uncompressed. When you place many pages, save with kPDSaveMergeFonts and kPDSaveRemoveDuplicates, which
- * keep one of each, and with kPDSaveCompressStreams. Otherwise the file can be ten times as large. */
+ * keep one of each, and with kPDSaveCompressStreams, which compresses the content. Otherwise the file can be
+ * ten times as large. */
 TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
                                 const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
                                 const BXFixedRect* box);

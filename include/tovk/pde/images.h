@@ -40,7 +40,8 @@ TOVK_API PDEImage PDEImageCreateFromKelObj(const KelObj* stream, const BXFixedMa
  * encodes an XObject by `filters` (see PDEFilterSpec) and writes an inline image unencoded. `filters` may be
  * NULL, and so may `color`, which only masks use. `space` is required, for a mask too. Too little data raises
  * kBXErrLessImageData. kBXErrBadParameter is raised for a width or height below 1, a Pattern space for other
- * than a mask, and samples that the last filter cannot encode: JPEG takes 8 bits, CCITT and JBIG2 take 1. */
+ * than a mask, and samples that the last filter cannot encode: JPEG takes 8 bits, CCITT and JBIG2 take 1, and
+ * JBIG2 only one component. */
 TOVK_API PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BXFixedMatrix* matrix,
                                  uint32_t flags, PDEColorSpace space, const PDEColorValue* color,
                                  const PDEFilterArray* filters, BXStm dataStream, const void* data,

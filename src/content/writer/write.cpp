@@ -4,6 +4,7 @@
 #include "content/borrowed_resources.h"
 #include "content/copied_layers.h"
 #include "content/object_cache.h"
+#include "content/page_cache.h"
 #include "content/state.h"
 #include "content/writer/writer.h"
 #include "document/document.h"
@@ -181,6 +182,6 @@ void PDEWriterClose(PDEWriter writer) {
     const AcquiredPDPage page(acquirePageOf(writer->pageObj));
     keepDefaultSpaces(*writer->writerState, writer->pageObj);
     putIntoPage(writer->finish(0, {}), writer->pageObj);
-    if (page) PDPageNotifyContentsDidChange(page);
+    if (page) contentState().pageCache->announceNewContents(page);
   });
 }

@@ -56,16 +56,14 @@ KelObj placeable(PDDocRec& doc, KelObj label) {
   return label.indirect && !isForeign ? label : KelObjCopy(label, doc.kel, isForeign);
 }
 
-/* Replaces the PageLabels tree. The old tree stays if anything fails. */
+/* Gives the PageLabels tree new ranges. The old ones stay if anything fails. */
 void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
   Vector<DictEntry> pairs;
   for (const Range& range : ranges) {
     if (!pairs.empty() && KelIntegerValue(pairs.back().key) == range.first) pairs.pop_back();
     pairs.push_back({KelNewInteger(doc.kel, false, range.first), range.label});
   }
-  const KelObj tree = PDNumTreeNew(&doc);
-  PDTreeFill(tree, atoms::Nums, pairs);
-  KelDictPut(doc.catalog, atoms::PageLabels, tree);
+  PDTreeFill(labelTree(doc), atoms::Nums, pairs);
 }
 
 void notifyLabels(PDDocRec& doc, int32_t first) {

@@ -4,10 +4,10 @@
 #include "objects/syntax/parser.h"
 
 #include <algorithm>
+#include <cfloat>
 
 #include "objects/error_codes.h"
 #include "support/limits.h"
-#include "support/numbers.h"
 
 namespace tovk {
 
@@ -190,7 +190,7 @@ class TreeBuilder {
         return node;
       case KelTokenReal:
         node.type = kelReal;
-        node.real = BXCheckedFloat(token.real);
+        node.real = static_cast<float>(std::clamp<double>(token.real, -FLT_MAX, FLT_MAX));
         return node;
       case KelTokenString: return textNode(kelString, token.text);
       case KelTokenWord:

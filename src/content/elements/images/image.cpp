@@ -311,8 +311,10 @@ PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BX
       }
       return image.detach();
     }
-    const int32_t encodable = given.empty() ? 0 : sampleBitsOf(given.back().name);
-    require(image->isEncoded || encodable == 0 || encodable == image->attrs->bitsPerComponent);
+    const BXAtom encoder = image->isEncoded || given.empty() ? BXAtomNull : given.back().name;
+    const int32_t encodable = sampleBitsOf(encoder);
+    require(encodable == 0 || encodable == image->attrs->bitsPerComponent);
+    require(encoder != atoms::JBIG2Decode || image->decodedGeometry().components == 1);
     const KelObj stream = PDEImageBuildXObject(*image, PDEGetScratchKelDoc(), given, source);
     require(image->isEncoded || source->Tell() >= length, err::lessImageData);
     return PDEImageCreateFromKelObj(&stream, matrix, space, color);
