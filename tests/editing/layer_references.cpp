@@ -136,6 +136,20 @@ TEST(LayerReferences, ThousandsOfLayersTakeLinearTime) {
   EXPECT_LT(clock() - start, 8 * CLOCKS_PER_SEC);
 }
 
+TEST(LayerReferences, DestroyingThousandsOfLayersTakesLinearTime) {
+  const OpenDoc doc(newDocWithPages(1));
+  const TextHolder name(BXTextNew());
+  std::vector<PDOCG> groups(8000);
+  for (PDOCG& group : groups) group = PDOCGCreate(doc, name.get());
+  for (size_t i = 1; i < groups.size(); ++i) {
+    const PDOCG pair[] = {groups[i - 1], groups[i], nullptr};
+    PDOCMDCreate(doc, pair, kPDOCAllOn);
+  }
+  const clock_t start = clock();
+  for (PDOCG group : groups) PDOCGDestroy(group);
+  EXPECT_LT(clock() - start, 3 * CLOCKS_PER_SEC);
+}
+
 TEST(LayerReferences, AnnotationsGetACopyOfADirectMembership) {
   const LayeredDoc doc = withReferences();
   const LayeredDoc other;

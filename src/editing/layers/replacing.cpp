@@ -5,6 +5,7 @@
 #include "objects/lifetime.h"
 #include "optional_content/arrays.h"
 #include "optional_content/edits.h"
+#include "optional_content/memberships.h"
 #include "tovk/pdoc/pages.h"
 
 namespace tovk {
@@ -35,8 +36,8 @@ KelObj membershipWithoutGroups(KelDoc doc) {
 /* What may refer to a group. */
 struct GroupHolders {
   Vector<FixupDictsEntry> references;
-  Vector<PDOCMD> memberships;            /* without those that are a group themselves */
-  std::optional<size_t> membershipCount; /* how many memberships the registry had then */
+  HashMap<PDOCG, Vector<PDOCMD>> memberships; /* by the groups that they list */
+  std::optional<size_t> membershipCount;      /* how many memberships the registry had then */
 };
 using KnownHolders = UntilChange<GroupHolders>;
 
@@ -44,15 +45,19 @@ GroupHolders& holdersIn(OCProperties& registry) {
   GroupHolders& known = KnownHolders::of(registry.doc());
   if (known.membershipCount == registry.membershipCount()) return known;
   known.references = PDDocEnumOCMDs(registry.doc());
-  known.memberships = registry.EnumCachedOCMDs();
-  std::erase_if(known.memberships, [](PDOCMD membership) { return membership->IsOCG(); });
+  known.memberships.clear();
+  for (PDOCMD membership : registry.EnumCachedOCMDs()) {
+    if (membership->IsOCG()) continue;
+    for (PDOCG group : GetAllOCGs(*membership)) known.memberships[group].push_back(membership);
+  }
   known.membershipCount = registry.membershipCount();
   return known;
 }
 
 /* Returns whether a Properties entry was changed; then call notifyAllPagesChanged. */
-bool replaceInContent(const GroupHolders& holders, KelObj group, KelObj replacement) {
-  for (PDOCMD membership : holders.memberships) ReplaceOCG(membership->dict, group, replacement);
+bool replaceInContent(GroupHolders& holders, PDOCG oldGroup, KelObj replacement) {
+  const KelObj group = oldGroup->dict;
+  for (PDOCMD membership : holders.memberships[oldGroup]) ReplaceOCG(membership->dict, group, replacement);
 
   KelObj property = replacement;
   bool propertiesChanged = false;
@@ -75,7 +80,7 @@ void removeFromConfig(KelObj config, KelObj group) {
 void DestroyOCG(OCProperties& registry, PDOCG group) {
   const KelObj dict = group->dict;
   GroupHolders& holders = holdersIn(registry);
-  const bool propertiesChanged = replaceInContent(holders, dict, kelNullObj);
+  const bool propertiesChanged = replaceInContent(holders, group, kelNullObj);
   removeFromConfig(registry.GetDefaultConfig()->GetDict(), dict);
   for (PDOCConfig config : registry.alternateConfigs()) removeFromConfig(config->dict, dict);
   OCArrayRemoveAll(entryOf(registry.GetOCPropertiesDict(), atoms::OCGs), dict);
@@ -110,7 +115,7 @@ void PDDocReplaceOCG(PDOCG oldGroup, PDOCG newGroup) {
     if (oldGroup == newGroup) return;
     editDocument(registry, kPDOCGroupReplaced, oldGroup, newGroup, [&] {
       for (PDOCG group : {oldGroup, newGroup}) requireLivingMember(registry, group);
-      if (replaceInContent(holdersIn(registry), oldGroup->dict, newGroup->dict))
+      if (replaceInContent(holdersIn(registry), oldGroup, newGroup->dict))
         notifyAllPagesChanged(registry.doc());
       return newGroup;
     });

@@ -189,14 +189,15 @@ bool readHour(DateReader& in, Fields& f) { return in.number(2, 0, 23, f.hour); }
 bool readMinute(DateReader& in, Fields& f) { return in.number(2, 0, 59, f.minute); }
 bool readSecond(DateReader& in, Fields& f) { return in.number(2, 0, 59, f.second); }
 
-/* Reads a time zone: sign, hours, `mark`, minutes. If `mark` is not empty, the text may also end after the
- * hours or the mark. */
+/* Reads a time zone: sign, hours, `mark`, minutes. If `mark` is not empty, it may be missing, as in "+0530",
+ * and the text may also end after the hours or the mark. */
 bool readZone(DateReader& in, std::string_view mark, int32_t& offset) {
   bool west = in.skip("-");
   if (!west && !in.skip("+")) return false;
   int64_t hours = 0, minutes = 0;
   if (!in.number(2, 0, 23, hours)) return false;
-  bool complete = in.skip(mark) && in.number(2, 0, 59, minutes);
+  in.skip(mark);
+  bool complete = in.number(2, 0, 59, minutes);
   if (!complete && (mark.empty() || !in.atEnd())) return false;
   offset = static_cast<int32_t>(hours * 60 + minutes) * (west ? -1 : 1);
   return true;
