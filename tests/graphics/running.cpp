@@ -112,6 +112,14 @@ TEST(Running, ThinLinesInStretchedSpacesDoNotVanish) {
   }
 }
 
+/* A line by itself is widened to a pixel. Between two filled shapes it would close the gap. */
+TEST(Running, ThinBordersLeaveFilledShapesApart) {
+  const std::string shapes = ".01 w 0 0 m 9 0 l 9.1 20 l 0 20 l b 11 0 m 20 0 l 20 20 l 11.1 20 l b";
+  EXPECT_GT(DrawnPage(shapes).draw().at(9, 10), 192);
+  const Picture white = DrawnPage("1 g " + shapes).draw();
+  EXPECT_LT(*std::min_element(white.pixels.begin(), white.pixels.end()), 230) << "the border is gone";
+}
+
 TEST(Running, Forms) {
   expectHalves({
       {"matrix and box",

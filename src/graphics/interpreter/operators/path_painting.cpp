@@ -126,7 +126,10 @@ void IPMachine::FillPath(const PathRecord& path) {
 
 void IPMachine::StrokePath(const PathRecord& path) {
   const double width = settings.zeroWidthLines ? 0 : state().lineWidth;
-  const double visible = visibleLineWidth(width);
+  double visible = visibleLineWidth(width);
+  /* For the border of a filled shape a quarter of a pixel is enough. A whole one turns small symbols into
+   * blobs. */
+  if (path.fills() && width > 0) visible = std::max(width, visible / 4);
   /* A raster port has stroke adjustment turned on, which snaps such lines already. */
   const bool adjustsAnyway = port().GetPortType() == Port::raster;
   const WholePixels snapped(port(),
