@@ -20,6 +20,12 @@ constexpr int connectMilliseconds = 30000;
 constexpr std::chrono::seconds longestWait(60), retryInterval(1);
 constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
+/* Options that keep the defaults saved for a queue from turning, scaling or copying the pages again: they
+ * already are as the client wants them. */
+constexpr std::pair<const char*, const char*> finishedPages[] = {
+    {"copies", "1"},        {"fit-to-page", "false"},       {"fitplot", "false"},
+    {"landscape", "false"}, {"orientation-requested", "3"}, {"print-scaling", "none"}};
+
 bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
 
 /* Returns null if there is no such queue. Its name may end in a slash and an instance, which is a set of
@@ -193,19 +199,18 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   int count = 0;
   cups_option_t* options = nullptr;
   const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
-  /* The server does not know the user's own defaults for this queue, such as two-sided printing. In them,
-   * `PageSize` would override `media`, and an orientation would turn pages that already lie right. */
-  const auto counts = [&](std::string_view name) {
-    return name != "landscape" && name != "orientation-requested" && (name != "PageSize" || !ticket.paper);
-  };
-  for (const cups_option_t& option :
-       std::span(destination->options, static_cast<size_t>(destination->num_options)))
-    if (counts(option.name)) count = cups().cupsAddOption(option.name, option.value, count, &options);
-  const auto takes = [&](const char* name, const char* value) {
-    return cups().cupsCheckDestSupported(http, destination, info_.get(), name, value) != 0;
-  };
   const auto add = [&](const char* name, const std::string& value) {
     count = cups().cupsAddOption(name, value.c_str(), count, &options);
+  };
+  /* The server does not know the user's own defaults for this queue, such as two-sided printing. */
+  for (const cups_option_t& option :
+       std::span(destination->options, static_cast<size_t>(destination->num_options)))
+    if (!ticket.paper || option.name != std::string_view("PageSize")) /* it would override `media` */
+      add(option.name, option.value);
+  for (const auto& [name, value] : finishedPages)
+    if (userDefault(name)) add(name, value);
+  const auto takes = [&](const char* name, const char* value) {
+    return cups().cupsCheckDestSupported(http, destination, info_.get(), name, value) != 0;
   };
   if (ticket.paper) {
     const int width = cupsUnits(ticket.paper->width), length = cupsUnits(ticket.paper->height);
