@@ -77,7 +77,7 @@ TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
 /* Copies a profile's ICC data to `buffer`, which has room for as many bytes as BRProfileSize gives. */
 TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
 /* Gets the profile that this thread takes device colors to be in: `selector` is 0 for gray, 1 for RGB, 2 for
- * CMYK. Returns 'bPro' when there is none. Raises when memory runs out. */
+ * CMYK. Returns 'bPro' when there is none, and 'gen ' for a selector above 2. Raises when memory runs out. */
 TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
 /* Chooses a working space by the description of its profile; one that begins with "Monitor RGB - " stands for
  * the monitor's. If no profile for this selector has the description, the default is chosen. Returns 'gen '

@@ -139,6 +139,23 @@ TEST(PrintColors, OfDefaultSpacesLookAsTheyAreDrawnInEveryKindOfMark) {
   }
 }
 
+/* Printers get other calibrated colors as device colors. */
+TEST(PrintColors, ThatAreLinearAreNoDarkerOnPrinters) {
+  const std::string white = "/WhitePoint[.9505 1 1.089]",
+                    rgb = "[/CalRGB<<" + white +
+                          "/Matrix[.4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505]>>]",
+                    spaces = "/G[/CalGray<<" + white + ">>]/C" + rgb + "/I[/Indexed" + rgb +
+                             "0<334D66>]/S[/Separation/Spot" + rgb + exponential("1 1 1", ".2 .3 .4") + "]";
+  const TestDoc doc(pagesWith({"/G cs .2 sc 0 0 99 20 re f /C cs .2 .3 .4 sc 0 25 99 20 re f "
+                               "/I cs 0 sc 0 50 99 20 re f /S cs 1 sc 0 75 99 20 re f"},
+                              "/ColorSpace<<" + spaces + ">>"));
+  PrintParamsRec params = paramsFor(3);
+  params.useColorMgmtMethod = true;
+  const Printout printout = ghostscript(printed(doc, params));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_LE(difference(printout.pages.at(0), drawn(doc)), 0.005);
+}
+
 /* At LanguageLevel 1, what a mesh of inks is converted to is sent without a profile. */
 TEST(PrintColors, OfAMeshOfInksPassThroughTheDefaultSpaceAtEveryLevel) {
   const std::string swapped =

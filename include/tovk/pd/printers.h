@@ -7,8 +7,9 @@
  * A printer that accepts PostScript is sent PostScript; any other printer is sent PWG raster. One that
  * accepts neither needs a print queue, and refuses jobs sent to its address (kBXErrWriteError). A job is sent
  * when it is complete, so an aborted job prints nothing. Two-sided printing, the tray and other such options
- * are as the user has set up the queue (see lpoptions), or else as the printer has them by default. A
- * `deviceName` such as "office/draft" takes the options of that instance of the queue.
+ * are as the user has set up the queue (see lpoptions), or else as the printer has them by default. How pages
+ * are turned and scaled, and the number of copies, are up to the client alone. A `deviceName` such as
+ * "office/draft" takes the options of that instance of the queue.
  *
  * libcups is loaded when the first job needs it, and from then on ignores SIGPIPE in the whole process.
  * The library never asks for a password, so a printer that requires one refuses the job. */

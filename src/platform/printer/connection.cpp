@@ -20,6 +20,12 @@ constexpr int connectMilliseconds = 30000;
 constexpr std::chrono::seconds longestWait(60), retryInterval(1);
 constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
+/* Options that keep the defaults saved for a queue from turning, scaling or copying the pages again: they
+ * already are as the client wants them. */
+constexpr std::pair<const char*, const char*> finishedPages[] = {
+    {"copies", "1"},        {"fit-to-page", "false"},       {"fitplot", "false"},
+    {"landscape", "false"}, {"orientation-requested", "3"}, {"print-scaling", "none"}};
+
 bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
 
 /* Returns null if there is no such queue. Its name may end in a slash and an instance, which is a set of
@@ -205,14 +211,13 @@ std::optional<Connection::JobOption> Connection::optionOf(const Paper& paper) co
 /* Returns what the ticket asks for, after the user's own defaults for this queue, such as two-sided printing.
  * The server does not know those. */
 std::vector<Connection::JobOption> Connection::optionsOf(const JobTicket& ticket) const {
-  /* `PageSize` would override `media`, and an orientation would turn pages that already lie right. */
-  const auto counts = [&](std::string_view name) {
-    return name != "landscape" && name != "orientation-requested" && (name != "PageSize" || !ticket.paper);
-  };
   std::vector<JobOption> options;
   for (const cups_option_t& option :
        std::span(destination_->options, static_cast<size_t>(destination_->num_options)))
-    if (counts(option.name)) options.push_back({option.name, option.value});
+    if (!ticket.paper || option.name != std::string_view("PageSize")) /* it would override `media` */
+      options.push_back({option.name, option.value});
+  for (const auto& [name, value] : finishedPages)
+    if (userDefault(name)) options.push_back({name, value});
   if (ticket.paper)
     if (const auto paper = optionOf(*ticket.paper)) options.push_back(*paper);
   if (ticket.monochrome && takes("print-color-mode", "monochrome"))

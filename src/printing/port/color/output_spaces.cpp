@@ -36,13 +36,6 @@ ColorSpaceRef withProcessSpace(const ColorSpaceRef& space, const Replace& replac
   }
 }
 
-/* Returns `space` with device color in place of calibrated color, except Lab. */
-ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
-  return withProcessSpace(space, [](const ColorSpaceRef& process) {
-    return process->profile && process->family != Space::lab ? deviceSpaceBehind(*process) : process;
-  });
-}
-
 /* Returns false for a DeviceN space that names All or repeats a colorant, which PostScript rejects. */
 bool hasSoundColorants(const Space& inks) {
   HashSet<BXAtom> seen = {atoms::All};
@@ -72,13 +65,31 @@ bool wantsDeviceColors(const PDPSPrintPortImpl& port) {
          (params.useColorMgmtMethod && !port.conversionSpace()->profile);
 }
 
+/* Whether the values of a calibrated space are proportional to light. */
+bool isLinear(const color::Profile& profile) {
+  const auto* gray = std::get_if<color::CalGray>(&profile.parts());
+  const auto* rgb = std::get_if<color::CalRgb>(&profile.parts());
+  return gray ? gray->gamma == 1 : rgb && std::ranges::count(rgb->gamma, 1.0f) == 3;
+}
+
+/* Returns `space` with device color in place of calibrated color, if the job wants that. Lab stays, and so
+ * does linear color, which would print much too dark. LanguageLevel 1 has no calibrated RGB. */
+ColorSpaceRef UncalibratedColorSpace(const PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  if (!wantsDeviceColors(port)) return space;
+  return withProcessSpace(space, [&](const ColorSpaceRef& process) {
+    const bool stays = !process->profile || process->family == Space::lab ||
+                       (port.out.level() > 1 && isLinear(*process->profile));
+    return stays ? process : deviceSpaceBehind(*process);
+  });
+}
+
 /* Chooses the output space for a process space, or an Indexed space based on one. */
 OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
   const PrintParamsRec& params = port.job.params;
   const Space& process = *withoutIndexes(space);
   const ColorSpaceRef& target = port.conversionSpace();
   const bool isIndexed = space->family == Space::indexed;
-  OutputColorSpace output = asItIs(wantsDeviceColors(port) ? UncalibratedColorSpace(space) : space);
+  OutputColorSpace output = asItIs(UncalibratedColorSpace(port, space));
   if (params.useColorMgmtMethod && target->profile) {
     output = convertedToDevice(target);
   } else if (params.useProofProfile) {
@@ -161,8 +172,7 @@ OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const ColorSpac
   if (inks->isProcess()) return chooseForProcess(port, space);
   const bool isFakeGray = inks->colorants[0].text() && inks->colorants[0].text() == fakeGrayInk;
   if (isFakeGray) return convertedToDevice(newDeviceSpace(Space::gray));
-  if (printerTakesInks(port, *inks))
-    return asItIs(wantsDeviceColors(port) ? UncalibratedColorSpace(space) : space);
+  if (printerTakesInks(port, *inks)) return asItIs(UncalibratedColorSpace(port, space));
   return AlternateConversionSpaces(port, *inks);
 }
 
