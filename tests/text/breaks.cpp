@@ -253,6 +253,7 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                {"/U 10 Tf [<07AC> 500 <078D07A7> 500 <0789>] TJ", "\u0789\u07A7\u078D\u07AC"}, /* Thaana */
                {"/U 10 Tf <07170722072B072A0712> Tj", "\u0712\u072A\u072B\u0722\u0717"},       /* Syriac */
                {"/U 10 Tf <003F05D105D0002000610020 05D305D2> Tj", "\u05D2\u05D3 a \u05D0\u05D1?"},
+               {"/U 10 Tf <05D105D00020000100200033> Tj", "3 \U0001F600 \u05D0\u05D1"},
                {"/U 10 Tf [<0020> 500 <05D105D0>] TJ", "\u05D0\u05D1"},
                {"/U 10 Tf <05D305D205BE05D105D0> Tj", "\u05D0\u05D1\u05BE\u05D2\u05D3"},
                {"/U 10 Tf <05D305D2> Tj /W 10 Tf <05D105D0> Tj", "\u05D0\u05D1|\u05D2\u05D3"}},
@@ -288,39 +289,44 @@ TEST(Breaks, MirroredTextThatIsVisible) {
   EXPECT_EQ(textOf(finder.words(true)[0]), "one");
 }
 
-/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters, the tilde for
- * the minus of formulas. */
+/* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters. */
 TEST(Breaks, NumbersAndLatinInRightToLeftText) {
-  const auto expectLine = [](char16_t firstLetter, std::string_view seen, std::string_view read) {
-    const auto unitOf = [&](char c) -> char16_t {
-      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c == '~' ? u'\u2212' : c;
+  const auto expectLine = [](char16_t firstLetter, std::u16string_view seen, std::u16string_view read) {
+    const auto unitOf = [&](char16_t c) -> char16_t {
+      return c >= 'A' && c <= 'Z' ? firstLetter + (c - 'A') : c;
     };
     std::string codes, expected;
-    for (const char c : seen) {
+    for (const char16_t c : seen) {
       char code[5];
       std::snprintf(code, sizeof code, "%04X", unitOf(c));
       codes += code;
     }
-    for (const char c : read) expected += {static_cast<char>(unitOf(c) >> 8), static_cast<char>(unitOf(c))};
+    for (const char16_t c : read)
+      expected += {static_cast<char>(unitOf(c) >> 8), static_cast<char>(unitOf(c))};
     std::string words = textOfPage("/U 10 Tf <" + codes + "> Tj");
     std::erase(words, '|');
-    EXPECT_EQ(words, toUTF8(expected)) << seen;
+    EXPECT_EQ(words, toUTF8(expected)) << toUTF8(expected);
   };
   constexpr char16_t hebrew = 0x5D0, arabic = 0x628;
-  expectLine(hebrew, "DC 10-BA", "AB-10 CD");
-  expectLine(hebrew, "DC 5- BA", "AB -5 CD");
-  expectLine(hebrew, "DC 10-12 BA", "AB 10-12 CD");
-  expectLine(hebrew, "FEDC abc 2BA", "AB2 abc CDEF");
-  expectLine(hebrew, "FEDC abc 2 BA", "AB abc 2 CDEF");
-  expectLine(hebrew, "abcd 2BA ef", "abcd AB2 ef");
-  expectLine(hebrew, "DC abcdef BA", "AB abcdef CD");
-  expectLine(hebrew, "BA in a line of english words DC", "AB in a line of english words CD");
-  expectLine(hebrew, "DC ~5 BA", "AB ~5 CD");
-  expectLine(arabic, "DC 10~2 BA", "AB 10~2 CD");
-  expectLine(arabic, "DC 12/05 BA", "AB 12/05 CD");
-  expectLine(arabic, "61-03 BA", "AB 03-61");
-  expectLine(arabic, "%5 BA", "AB 5%");
-  expectLine(hebrew, "DC 6%-5% BA", "AB 5%-6% CD");
+  expectLine(hebrew, u"DC 10-BA", u"AB-10 CD");
+  expectLine(hebrew, u"DC 5- BA", u"AB -5 CD");
+  expectLine(hebrew, u"DC 10-12 BA", u"AB 10-12 CD");
+  expectLine(hebrew, u"FEDC abc 2BA", u"AB2 abc CDEF");
+  expectLine(hebrew, u"FEDC abc 2 BA", u"AB abc 2 CDEF");
+  expectLine(hebrew, u"abcd 2BA ef", u"abcd AB2 ef");
+  expectLine(hebrew, u"DC abcdef BA", u"AB abcdef CD");
+  expectLine(hebrew, u"BA in a line of english words DC", u"AB in a line of english words CD");
+  expectLine(hebrew, u"DC −5 BA", u"AB −5 CD");
+  expectLine(arabic, u"DC 10−2 BA", u"AB 10−2 CD");
+  expectLine(arabic, u"DC 12/05 BA", u"AB 12/05 CD");
+  expectLine(arabic, u"61-03 BA", u"AB 03-61");
+  expectLine(arabic, u"%5 BA", u"AB 5%");
+  expectLine(hebrew, u"DC 6%-5% BA", u"AB 5%-6% CD");
+  expectLine(hebrew, u"DC · 12 BA", u"AB 12 · CD");
+  expectLine(hebrew, u"DC 8×5 BA", u"AB 5×8 CD");
+  expectLine(hebrew, u"DCBA ab ©", u"© ab ABCD");
+  expectLine(hebrew, u"DC ®abc BA", u"AB abc® CD");
+  expectLine(hebrew, u"DC abc® BA", u"AB abc® CD");
 }
 
 /* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */

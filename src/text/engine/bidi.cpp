@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 #include "support/text/characters.h"
 
@@ -11,10 +12,15 @@ namespace {
 using enum BidiKind;
 using Items = std::span<BidiItem>;
 
-/* Guillemets and the like, which the character classes do not list. */
-bool isMirrored(char32_t code) {
-  char16_t mirrored;
-  return code <= 0xFFFF && BXUnicodeMirrorChar(static_cast<char16_t>(code), &mirrored);
+/* Symbols and punctuation that the character classes take for letters or do not list: from first to last. */
+constexpr std::pair<char32_t, char32_t> symbols[] = {
+    {0xA6, 0xA9},     {0xAB, 0xAC},      {0xAF, 0xAF},     {0xB4, 0xB4},     {0xB6, 0xB8},
+    {0xBB, 0xBF},     {0xD7, 0xD7},      {0xF7, 0xF7},     {0x2116, 0x2117}, {0x2150, 0x215F},
+    {0x2460, 0x249B}, {0x24EA, 0x2BFF},  {0x3001, 0x3020}, {0xFE50, 0xFE6B}, {0xFF3B, 0xFF3F},
+    {0xFF5F, 0xFF65}, {0x1F300, 0x1FAFF}};
+bool isSymbol(char32_t code) {
+  return std::ranges::any_of(symbols,
+                             [&](const auto& range) { return range.first <= code && code <= range.second; });
 }
 bool isStrong(BidiKind kind) { return kind == leftToRight || kind == rightToLeft || kind == arabicLetter; }
 bool isDigit(BidiKind kind) { return kind == europeanDigit || kind == arabicDigit; }
@@ -61,6 +67,7 @@ void resolveWeakTypes(Items items, bool paragraphIsLeftToRight) {
     if (kind == arabicLetter) kind = rightToLeft;
     if (kind == sign) kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral;
     if (kind == formulaSign) kind = isDigit(after) ? after : neutral;
+    if (kind == trademark) kind = before == leftToRight ? leftToRight : neutral;
     if (kind == inNumber) kind = isDigit(before) && before == after ? before : neutral;
   }
   for (size_t n = 0; n < items.size(); ++n) {
@@ -102,14 +109,15 @@ BidiKind bidiKindOf(char32_t code, uint32_t classes) {
   constexpr std::u32string_view signs = U"+-\uFB29\uFE62\uFE63\uFF0B\uFF0D";
   constexpr std::u32string_view formulaSigns = U"\u207A\u207B\u208A\u208B\u2212";
   constexpr std::u32string_view solidi = U"/\u2044\uFF0F";
+  constexpr std::u32string_view trademarks = U"\u00AE\u2120\u2122";
   if (signs.find(code) != signs.npos) return sign;
   if (formulaSigns.find(code) != formulaSigns.npos) return formulaSign;
   if (solidi.find(code) != solidi.npos) return inNumber;
+  if (trademarks.find(code) != trademarks.npos) return trademark;
   if (classes & kCharBesideNumber) return besideNumber;
   if (classes & kCharInNumber) return inNumber;
   if (classes & kCharDigit) return classes & kCharArabic ? arabicDigit : europeanDigit;
-  if (classes & kCharNeutral) return neutral;
-  if (classes & kCharUnlisted && isMirrored(code)) return neutral;
+  if (classes & kCharNeutral || isSymbol(code)) return neutral;
   return classes & kCharHebrew ? rightToLeft : classes & kCharArabic ? arabicLetter : leftToRight;
 }
 

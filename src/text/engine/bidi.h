@@ -19,6 +19,7 @@ enum class BidiKind : uint8_t {
   inNumber,     /* a separator between digits */
   sign,         /* a plus or a hyphen, also as a minus */
   formulaSign,  /* a typographic minus; formulas are written from left to right everywhere */
+  trademark,    /* ® or ™; some programs draw it on the right of a Latin name, others on the left */
   neutral
 };
 
