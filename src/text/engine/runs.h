@@ -77,6 +77,8 @@ struct PDTextRun {
     return orientation == Orientation::upward || orientation == Orientation::downward;
   }
   bool hasOwner() const { return mcid >= 0; }
+  /* Forms count their sequences anew, so the numbers alone do not tell. */
+  bool isInSequenceOf(const PDTextRun& other) const { return mcid == other.mcid && element == other.element; }
   bool isReversed() const {
     return orientation == Orientation::leftward || orientation == Orientation::downward;
   }

@@ -27,7 +27,7 @@ bool areOfSameText(const PDTextRun& a, const PDTextRun& b) {
 
 /* Whether `next` lies above `run`, or further left on its line. */
 bool goesBack(const PDTextRun& run, const PDTextRun& next) {
-  return next.baseline > run.top || (next.top > run.baseline && next.start < run.end);
+  return next.baseline > run.top || (next.baseline > run.bottom && next.start < run.end);
 }
 
 }  // namespace
@@ -62,10 +62,10 @@ void LateText::findPlace() {
     return;
   }
 
-  /* The late text of the last paragraph on a page or in a box is drawn right after it. Formulas are drawn
-   * back and forth too, so such text must fill a gap. */
+  /* The late text of the last paragraph on a page or in a box is drawn right after it. Formulas and tables
+   * are drawn back and forth too, so such text must fit in well. */
   const bool isNextDrawn = late.previous + 1 == index && !late.followsLateText;
-  if (isNextDrawn && (last.mcid == start.mcid || !goesBack(last, start))) return;
+  if (isNextDrawn && last.isInSequenceOf(start)) return;
 
   size_t successor = index;
   bool isLastFollowed = false;
@@ -74,7 +74,7 @@ void LateText::findPlace() {
     const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
     const PDTextRun& neighborEnd = chain_.runs[neighbor.lastRun];
     const bool isDropCap = isDropCapOf(end, neighborStart);
-    if (!isDropCap && follows(neighborEnd, start) && (!isNextDrawn || fillsGapBehind(neighbor))) {
+    if (!isDropCap && follows(neighborEnd, start) && (!isNextDrawn || fitsBehind(neighbor))) {
       start.startsBlock = false;
       if (previous.previous == late.previous && isBesideDropCap(neighborEnd))
         neighbor.position = late.position; /* the drop cap goes to its paragraph */
@@ -82,7 +82,7 @@ void LateText::findPlace() {
         late.moveBehind(neighbor);
       return;
     }
-    if (!isNextDrawn && follows(end, neighborStart) && !neighbor.wasMoved()) {
+    if ((!isNextDrawn || goesBack(last, start)) && follows(end, neighborStart) && !neighbor.wasMoved()) {
       successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
@@ -125,11 +125,13 @@ void LateText::moveBefore(const Phrase& successor) {
       std::exchange(chain_.runs[successor.firstRun].startsBlock, false);
 }
 
-/* Whether `neighbor` and what was drawn next leave a gap that the last phrase fills. */
-bool LateText::fillsGapBehind(const Phrase& neighbor) const {
-  const PDTextRun &run = chain_.runs[neighbor.lastRun], &next = chain_.runs[neighbor.lastRun + 1];
-  return next.block == run.block && !follows(run, next) &&
-         follows(chain_.runs[phrases_.back().lastRun], next);
+/* Whether the last phrase fills a gap between `neighbor` and what was drawn next, or belongs behind
+ * `neighbor` like the raised cents of a price. */
+bool LateText::fitsBehind(const Phrase& neighbor) const {
+  const PDTextRun &run = chain_.runs[neighbor.lastRun], &next = chain_.runs[neighbor.lastRun + 1],
+                  &end = chain_.runs[phrases_.back().lastRun];
+  return !neighbor.wasMoved() && !follows(run, next) &&
+         (follows(end, next) || (end.height() < run.height() && end.baseline > run.baseline));
 }
 
 void LateText::handOn(bool wiping) {
