@@ -80,8 +80,6 @@ void removePage(PDDoc doc, int32_t index, DeletedAnnots& annots) {
   KelObjDestroyUnacquired(page, true);
 }
 
-}  // namespace
-
 void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                  void* clientData) {
   PDDocReleaseLinFileRec(doc);
@@ -117,6 +115,8 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   raiseIf(code);
   if (!sharedSymbols.empty()) PDDocOptimizeJBIG2DictionariesForPages(doc, &sharedSymbols, 0, 0, true);
 }
+
+}  // namespace
 
 }  // namespace tovk
 

@@ -242,7 +242,7 @@ BXAtom inlineDeviceSpace(KelObj name) {
   }
 }
 
-int32_t inlineSampleBits(KelObj dict) {
+static int32_t inlineSampleBits(KelObj dict) {
   KelObj filter = inlineImageEntry(dict, atoms::Filter);
   if (isArray(filter) && lengthOf(filter) > 0) filter = KelArrayGet(filter, lengthOf(filter) - 1);
   const int32_t delivered = isName(filter) ? sampleBitsOf(KelNameValue(filter)) : 0;
