@@ -18,8 +18,8 @@ enum {
   /* Copy the article threads, with their beads on the inserted pages. */
   kPDInsertThreads = 0x0002,
   /* Insert all pages of the source, whatever `startPage` and `numPages` are, and copy its bookmarks and named
-   * destinations too. A link to a name that its own document lacks then leads to the other's destination of
-   * that name. Attached files are not copied: enter a KelObjCopy of each file specification in the target's
+   * destinations too. A link to a named destination that only the other document has works from then on.
+   * Attached files are not copied: enter a KelObjCopy of each file specification in the target's
    * EmbeddedFiles tree (PDDocCreateNameTree, PDNameTreePut). */
   kPDInsertAll = 0x1000
 };
@@ -53,8 +53,8 @@ TOVK_API void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, i
 
 /* Moves a page to follow page `moveAfter` (or kPDBeforeFirstPage). Both indexes are those from before the
  * move. A label that is set for this page alone moves with it. Otherwise the page is numbered like the pages
- * before it, and those behind it count on. One from another range of labels that becomes the first page is
- * named "1", also if the next page is. */
+ * before it, and those behind it count on. A page that comes to the front from another range of labels is
+ * named "1", even if the next page is too. */
 TOVK_API void PDDocMovePage(PDDoc doc, int32_t moveAfter, int32_t pageToMove);
 
 #endif

@@ -227,8 +227,8 @@ typedef struct PrintParamsRec {
   BXBool autoRotate; /* turn pages whose orientation differs from the medium's */
 
   /* Convert colors on the host, to the profile with the description in `colorMgmtMethod`, such as "sRGB
-   * IEC61966-2.1". Without such a profile, they are sent unconverted, and calibrated ones as device colors,
-   * unless they are linear. */
+   * IEC61966-2.1". Without such a profile, they are sent unconverted, and calibrated ones as device colors
+   * unless their gamma is 1. */
   BXBool useColorMgmtMethod;
   char colorMgmtMethod[256];
   int32_t colorMgmtValue; /* the device's color model: the atom of DeviceRGB or DeviceCMYK; else gray */

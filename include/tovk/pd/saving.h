@@ -12,8 +12,8 @@ enum {
   kPDSaveFull = 0x1,
   /* Linearize the file, for reading over a network. A document without pages, or with a damaged page tree, is
    * saved without linearization. Raises kBXErrFileTooBig if the file would be larger than 2 GB: readers
-   * accept no larger one as linearized. Raises kBXErrBadMasterIndex for more than 8 million direct objects,
-   * which a save without this flag can write. */
+   * accept no larger one as linearized. Raises kBXErrBadMasterIndex for more than 8 million direct strings,
+   * arrays and dictionaries, which a save without this flag can write. */
   kPDSaveLinearized = 0x2,
   /* After the save, the open document continues with the written file. A save to its own file always does
    * that. */
