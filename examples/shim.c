@@ -1,7 +1,8 @@
 /* Lets programs in other languages call the library. An error of the library is a jump, which would end an
  * interpreter, so each function here catches it and returns its code, or 0. shim.py uses them from Python.
  *
- * Add a function for each thing that your program needs. Results come through pointers. */
+ * Add a function for each thing that your program needs. Results come through pointers. Compile it as the
+ * README shows, with "-shared -fPIC -o shim.so". */
 #include "common.h"
 
 #define CATCH(...)                                                                   \

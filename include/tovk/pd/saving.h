@@ -39,7 +39,7 @@ enum {
 /* `optimizations`. The first three change the open document too. */
 enum {
   kPDSaveMergeFonts = 0x1,       /* merge embedded subsets of the same font */
-  kPDSaveRemoveDuplicates = 0x2, /* keep one of several equal objects */
+  kPDSaveRemoveDuplicates = 0x2, /* keep one of several equal images, forms, font programs and the like */
   /* compress page contents with Flate; small streams that several pages share are copied for each */
   kPDSaveConsolidateBackgrounds = 0x4,
   /* write a cross-reference table besides the stream that kPDSaveCompressAll needs. A reader that does not
