@@ -74,7 +74,7 @@ void LateText::findPlace() {
     const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
     const PDTextRun& neighborEnd = chain_.runs[neighbor.lastRun];
     const bool isDropCap = isDropCapOf(end, neighborStart);
-    if (!isDropCap && follows(neighborEnd, start) && (!isNextDrawn || fitsBehind(neighbor))) {
+    if (!isDropCap && belongsBehind(neighbor, isNextDrawn)) {
       start.startsBlock = false;
       if (previous.previous == late.previous && isBesideDropCap(neighborEnd))
         neighbor.position = late.position; /* the drop cap goes to its paragraph */
@@ -125,13 +125,19 @@ void LateText::moveBefore(const Phrase& successor) {
       std::exchange(chain_.runs[successor.firstRun].startsBlock, false);
 }
 
-/* Whether the last phrase fills a gap between `neighbor` and what was drawn next, or belongs behind
- * `neighbor` like the raised cents of a price. */
-bool LateText::fitsBehind(const Phrase& neighbor) const {
+/* Whether the last phrase continues `neighbor`, or fills a gap in its line, such as that of a padded button.
+ */
+bool LateText::belongsBehind(const Phrase& neighbor, bool isNextDrawn) const {
   const PDTextRun &run = chain_.runs[neighbor.lastRun], &next = chain_.runs[neighbor.lastRun + 1],
-                  &end = chain_.runs[phrases_.back().lastRun];
-  return !neighbor.wasMoved() && !follows(run, next) &&
-         (follows(end, next) || (end.height() < run.height() && end.baseline > run.baseline));
+                  &start = chain_.runs[phrases_.back().firstRun], &end = chain_.runs[phrases_.back().lastRun];
+  const bool isBehind = follows(run, start);
+  if (isBehind && !isNextDrawn) return true;
+  if (neighbor.wasMoved()) return false;
+  const bool isRaised = end.height() < run.height() && end.baseline > run.baseline; /* the cents of a price */
+  if (isBehind && isRaised) return true;
+  const float tolerance = run.height() / 8;
+  return (isBehind || start.baseline == run.baseline) && next.baseline == run.baseline && &next != &start &&
+         start.start > run.end - tolerance && end.end < next.start + tolerance;
 }
 
 void LateText::handOn(bool wiping) {

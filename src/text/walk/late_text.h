@@ -42,7 +42,7 @@ class LateText {
   void findPlace();
   bool isBesideDropCap(const PDTextRun& initial) const;
   void moveBefore(const Phrase& successor);
-  bool fitsBehind(const Phrase& neighbor) const;
+  bool belongsBehind(const Phrase& neighbor, bool isNextDrawn) const;
 
   RunChain& chain_;
   WordEngine& engine_;
