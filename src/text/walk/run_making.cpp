@@ -72,12 +72,14 @@ PDTextRun measureRun(const ShownString& string) {
   const float meanWidth = std::abs(width) * scale / static_cast<float>(run.count);
   run.averageAdvance = meanWidth + spacing;
   /* Kerning produces runs of a single M or i, whose width is a poor estimate of a space, so for runs of
-   * one or two glyphs the estimate is clamped to ordinary letter widths. So is that of capitals, which are
-   * wider than letters otherwise are; ideographs and Hangul are wider still. */
+   * one or two glyphs the estimate is clamped to ordinary letter widths. In longer runs, capitals and wide
+   * letters must not hide the narrow spaces of a tight line; ideographs and Hangul are wider still. */
   constexpr float nearlyFullWidth = 0.9f;
   const bool isShort = run.count <= 2;
   const float least = isShort ? narrowLetter * em : 0;
-  const float most = isShort || meanWidth < nearlyFullWidth * em ? wideLetter * em : meanWidth;
+  const float most = isShort                            ? wideLetter * em
+                     : meanWidth < nearlyFullWidth * em ? narrowLetter * em
+                                                        : meanWidth;
   run.spaceWidth = std::clamp(meanWidth, least, most) + spacing;
   return run;
 }
