@@ -453,6 +453,9 @@ TEST(MarkedContent, Tags) {
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
         "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
         "first\nDrop caps begin"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 4>>BDC (title)Tj EMC "
+        "18 -30 Td /P<</MCID 5>>BDC (rop caps begin)Tj EMC",
+        "title\nDrop caps begin"},
        {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
         "18 -30 Td /P<</MCID 1>>BDC (o )Tj 0 -10 Td (it)Tj EMC",
         "first\nDo\nit"},

@@ -62,10 +62,14 @@ void LateText::findPlace() {
     return;
   }
 
-  /* The late text of the last paragraph on a page or in a box is drawn right after it. Formulas and tables
-   * are drawn back and forth too, so such text must fit in well. */
+  /* In the last paragraph of a page or box, and where all text is in one block, late text is drawn right
+   * after other text of its block. Formulas and tables are drawn back and forth too, so such text must fit
+   * in well. */
   const bool isNextDrawn = late.previous + 1 == index && !late.followsLateText;
   if (isNextDrawn && last.isInSequenceOf(start)) return;
+
+  /* A drop cap is drawn too early, but the text beside it in its place. */
+  const bool isInPlace = isNextDrawn ? !goesBack(last, start) : previous.previous == late.previous;
 
   size_t successor = index;
   bool isLastFollowed = false;
@@ -76,7 +80,7 @@ void LateText::findPlace() {
     const bool isDropCap = isDropCapOf(end, neighborStart);
     if (!isDropCap && belongsBehind(neighbor, isNextDrawn)) {
       start.startsBlock = false;
-      if (previous.previous == late.previous && isBesideDropCap(neighborEnd))
+      if (isInPlace && isBesideDropCap(neighbor))
         neighbor.position = late.position; /* the drop cap goes to its paragraph */
       else
         late.moveBehind(neighbor);
@@ -101,13 +105,15 @@ void LateText::findPlace() {
 
 /* Whether the last phrase is the first line beside the drop cap `initial`, which reaches further down. Behind
  * a large price or title, "/month" is on its baseline, and raised text ("99", "TM") is short and alone. */
-bool LateText::isBesideDropCap(const PDTextRun& initial) const {
+bool LateText::isBesideDropCap(const Phrase& initial) const {
   const Phrase& phrase = phrases_.back();
-  const PDTextRun &text = chain_.runs[phrase.firstRun], &end = chain_.runs[phrase.lastRun],
-                  &next = chain_.runs.back();
-  if (!isDropCapOf(initial, text) || text.bottom <= initial.baseline) return false;
-  const bool isAlone = &next == &end || next.block != text.block || next.top <= initial.baseline;
-  return !isAlone || end.end - text.start > std::max(initial.end - initial.start, 2 * text.height());
+  const PDTextRun &letter = chain_.runs[initial.lastRun], &text = chain_.runs[phrase.firstRun],
+                  &end = chain_.runs[phrase.lastRun], &next = chain_.runs.back();
+  if (!isDropCapOf(letter, text) || text.bottom <= letter.baseline) return false;
+  const bool isAlone =
+      &next == &end || next.block != text.block || next.top <= letter.baseline || next.baseline > text.top;
+  return !isAlone ||
+         end.end - text.start > std::max(letter.end - chain_.runs[initial.firstRun].start, 2 * text.height());
 }
 
 /* Moves the last phrase before `successor`, with the lines above it that belong to the same late text. */

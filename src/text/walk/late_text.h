@@ -40,7 +40,7 @@ class LateText {
   };
 
   void findPlace();
-  bool isBesideDropCap(const PDTextRun& initial) const;
+  bool isBesideDropCap(const Phrase& initial) const;
   void moveBefore(const Phrase& successor);
   bool belongsBehind(const Phrase& neighbor, bool isNextDrawn) const;
 
