@@ -76,7 +76,6 @@ void LateText::findPlace() {
   for (size_t other = late.previous; searched_++ < mostSearched; other = phrases_[other].previous) {
     Phrase& neighbor = phrases_[other];
     const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
-    const PDTextRun& neighborEnd = chain_.runs[neighbor.lastRun];
     const bool isDropCap = isDropCapOf(end, neighborStart);
     if (!isDropCap && belongsBehind(neighbor, isNextDrawn)) {
       start.startsBlock = false;
