@@ -468,8 +468,8 @@ TEST(MarkedContent, Tags) {
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
         "9each\nnext"},
-       {"/P<</MCID 1>>BDC [(press)-4800(twice)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "42 20 Td /P<</MCID 4>>BDC (OK)Tj EMC",
+       {"/P<</MCID 1>>BDC [(press)-3000(twice)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "39 20 Td /P<</MCID 4>>BDC (OK)Tj EMC",
         "press OK twice\nnext"},
        {"24 0 Td /P<</MCID 1>>BDC ( more)Tj -24 -15 Td (below)Tj EMC 0 15 Td /P<</MCID 4>>BDC (once)Tj EMC",
         "once more\nbelow"},

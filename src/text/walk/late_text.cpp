@@ -130,8 +130,7 @@ void LateText::moveBefore(const Phrase& successor) {
       std::exchange(chain_.runs[successor.firstRun].startsBlock, false);
 }
 
-/* Whether the last phrase continues `neighbor`, or fills a gap in its line, such as that of a padded button.
- */
+/* Whether the last phrase continues `neighbor`, or fills a gap in its line, as a padded button does. */
 bool LateText::belongsBehind(const Phrase& neighbor, bool isNextDrawn) const {
   const PDTextRun &run = chain_.runs[neighbor.lastRun], &next = chain_.runs[neighbor.lastRun + 1],
                   &start = chain_.runs[phrases_.back().firstRun], &end = chain_.runs[phrases_.back().lastRun];
@@ -141,8 +140,9 @@ bool LateText::belongsBehind(const Phrase& neighbor, bool isNextDrawn) const {
   const bool isRaised = end.height() < run.height() && end.baseline > run.baseline; /* the cents of a price */
   if (isBehind && isRaised) return true;
   const float tolerance = run.height() / 8;
-  return (isBehind || start.baseline == run.baseline) && next.baseline == run.baseline && &next != &start &&
-         start.start > run.end - tolerance && end.end < next.start + tolerance;
+  const auto isPadding = [&](float width) { return width > -tolerance && width < run.height(); };
+  return (isBehind || std::abs(start.baseline - run.baseline) < tolerance) && next.baseline == run.baseline &&
+         &next != &start && isPadding(start.start - run.end) && isPadding(next.start - end.end);
 }
 
 void LateText::handOn(bool wiping) {
