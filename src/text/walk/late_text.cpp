@@ -35,6 +35,8 @@ bool goesBack(const PDTextRun& run, const PDTextRun& next) {
 void LateText::add(size_t first) {
   const size_t run = chain_.runs.size() - 1;
   const uint64_t block = chain_.runs[run].block;
+  hasRightToLeft_ |= std::any_of(chain_.chars.begin() + first, chain_.chars.end(),
+                                 [](const PDTextRunChar& c) { return c.is(kCharHebrew | kCharArabic); });
   if (run > 0 && chain_.runs[run - 1].block == block && follows(chain_.runs[run - 1], chain_.runs[run])) {
     phrases_.back().lastRun = run;
     return;
@@ -66,7 +68,7 @@ void LateText::findPlace() {
    * after other text of its block. Formulas and tables are drawn back and forth too, so such text must fit
    * in well. */
   const bool isNextDrawn = late.previous + 1 == index && !late.followsLateText;
-  if (isNextDrawn && last.isInSequenceOf(start)) return;
+  if (isNextDrawn && (last.isInSequenceOf(start) || (hasRightToLeft_ && !goesBack(last, start)))) return;
 
   /* A drop cap is drawn too early, but the text beside it in its place. */
   const bool isInPlace = isNextDrawn ? !goesBack(last, start) : previous.previous == late.previous;
@@ -85,7 +87,8 @@ void LateText::findPlace() {
         late.moveBehind(neighbor);
       return;
     }
-    if ((!isNextDrawn || goesBack(last, start)) && follows(end, neighborStart) && !neighbor.wasMoved()) {
+    if ((!isNextDrawn || (goesBack(last, start) && !hasRightToLeft_)) && follows(end, neighborStart) &&
+        !neighbor.wasMoved()) {
       successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }

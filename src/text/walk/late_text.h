@@ -48,7 +48,10 @@ class LateText {
   WordEngine& engine_;
   Vector<Phrase> phrases_;
   HashMap<uint64_t, size_t> lastInBlock_; /* by PDTextRun::block */
-  size_t searched_ = 0;                   /* the phrases that findPlace has looked at */
+  /* Whether the page has shown Hebrew or Arabic. Office programs draw such lines in pieces, each to the left
+   * of the one before, which is no late text. */
+  bool hasRightToLeft_ = false;
+  size_t searched_ = 0; /* the phrases that findPlace has looked at */
 };
 
 }  // namespace tovk
