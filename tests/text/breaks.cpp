@@ -476,6 +476,10 @@ TEST(MarkedContent, Tags) {
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "0 60 Td /P<</MCID 4>>BDC (two left)Tj EMC 17 -30 Td /P<</MCID 5>>BDC (50)Tj EMC",
         "950\nnext\ntwo left"},
+       /* Office programs draw right-to-left lines in pieces. */
+       {"/U 10 Tf /P<</MCID 1>>BDC <05D105D0>Tj EMC 0 -15 Td /P<</MCID 4>>BDC <00310032>Tj EMC "
+        "-5 0 Td /P<</MCID 5>>BDC <00B7>Tj EMC",
+        "\u05D0\u05D1\n12 \u00B7"},
        {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"},
        {"/U 10 Tf -5 Tc /P<</MCID 0>>BDC /ReversedChars BMC <06270644>Tj EMC EMC", "\u0644\u0627"},
        {"/U 10 Tf 10 0 Td /TagSuspect<</TagSuspect/Ordering>>BDC /P<</MCID 0>>BDC <05D105D0>Tj EMC EMC "
