@@ -121,6 +121,7 @@ TEST(Breaks, AccentsJoinTheirLetters) {
 TEST(Breaks, CapitalsAndSingleLettersDoNotSetTheWidthOfASpace) {
   expectWords({{"/T 10 Tf [(the) -170 (ACM) -170 (Press)] TJ", "the ACM Press"},
                {"/T 10 Tf [(the) -150 (PDF) -150 (file)] TJ", "the PDF file"},
+               {"/T 10 Tf [(maxT) -139 (ime)] TJ", "maxTime"},
                {"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"},
                {"/T 10 Tf [(Ne) 25 (w) -160 (Y) 110 (ork)] TJ", "New York"},
                {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},

@@ -73,12 +73,13 @@ PDTextRun measureRun(const ShownString& string) {
   run.averageAdvance = meanWidth + spacing;
   /* Kerning produces runs of a single M or i, whose width is a poor estimate of a space, so for runs of
    * one or two glyphs the estimate is clamped to ordinary letter widths. In longer runs, capitals and wide
-   * letters must not hide the narrow spaces of a tight line; ideographs and Hangul are wider still. */
-  constexpr float nearlyFullWidth = 0.9f;
+   * letters must not hide the narrow spaces of a tight line. Those are hardly wider than the 0.139 em that
+   * TeX leaves behind a slanted capital, as in "maxTime". Ideographs and Hangul are wider still. */
+  constexpr float nearlyFullWidth = 0.9f, wideInTightLine = 0.56f;
   const bool isShort = run.count <= 2;
   const float least = isShort ? narrowLetter * em : 0;
   const float most = isShort                            ? wideLetter * em
-                     : meanWidth < nearlyFullWidth * em ? narrowLetter * em
+                     : meanWidth < nearlyFullWidth * em ? wideInTightLine * em
                                                         : meanWidth;
   run.spaceWidth = std::clamp(meanWidth, least, most) + spacing;
   return run;
