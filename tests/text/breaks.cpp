@@ -331,13 +331,16 @@ TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   expectLine(hebrew, u"DC abc® BA", u"AB abc® CD");
 }
 
-/* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. */
+/* A mirrored bracket has the name of its looks in some fonts, and that of its meaning in others. An
+ * ActualText gives its meaning. */
 TEST(Breaks, BracketsOfHebrewOpenBeforeTheyClose) {
-  expectWords({{"/U 10 Tf <002805D1002905D0> Tj", "\u05D0(|\u05D1)"},
-               {"/U 10 Tf <002905D1002805D0> Tj", "\u05D0(|\u05D1)"},
-               {"/U 10 Tf <00BB05D100AB05D0> Tj", "\u05D0|\u00AB|\u05D1|\u00BB"},
-               {"/U 10 Tf <05D1002805D0> Tj", "\u05D0)|\u05D1"},
-               {"/U 10 Tf <05D20029002005D100200028 05D0> Tj", "\u05D0) \u05D1 (|\u05D2"}});
+  expectWords(
+      {{"/U 10 Tf <002805D1002905D0> Tj", "\u05D0(|\u05D1)"},
+       {"/U 10 Tf <002905D1002805D0> Tj", "\u05D0(|\u05D1)"},
+       {"/U 10 Tf <00BB05D100AB05D0> Tj", "\u05D0|\u00AB|\u05D1|\u00BB"},
+       {"/U 10 Tf <05D1002805D0> Tj", "\u05D0)|\u05D1"},
+       {"/U 10 Tf <05D1> Tj /Span<</ActualText<FEFF003E>>>BDC <003C> Tj EMC <05D0> Tj", "\u05D0>|\u05D1"},
+       {"/U 10 Tf <05D20029002005D100200028 05D0> Tj", "\u05D0) \u05D1 (|\u05D2"}});
 }
 
 TEST(Breaks, ALongWordLosesNothing) {
@@ -472,6 +475,9 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 1>>BDC [(press)-3000(twice)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "39 20 Td /P<</MCID 4>>BDC (OK)Tj EMC",
         "press OK twice\nnext"},
+       {"/P<</MCID 1>>BDC [(from)-2400(to)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "33 20 Td /P<</MCID 4>>BDC (A)Tj EMC 36 0 Td /P<</MCID 5>>BDC (B)Tj EMC",
+        "from A to\nnext\nB"},
        {"24 0 Td /P<</MCID 1>>BDC ( more)Tj -24 -15 Td (below)Tj EMC 0 15 Td /P<</MCID 4>>BDC (once)Tj EMC",
         "once more\nbelow"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "

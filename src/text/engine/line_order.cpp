@@ -206,7 +206,7 @@ void mirrorBrackets(Characters& line) {
   if (countUnmatchedBrackets(line, false) < countUnmatchedBrackets(line, true)) return;
   for (PDTextRunChar& character : line) {
     char16_t mirrored;
-    if (character.has(kRightToLeft) && character.code <= 0xFFFF &&
+    if (character.has(kRightToLeft) && !character.has(kExpanded) && character.code <= 0xFFFF &&
         BXUnicodeMirrorChar(static_cast<char16_t>(character.code), &mirrored))
       character.code = mirrored;
   }

@@ -30,6 +30,9 @@ bool goesBack(const PDTextRun& run, const PDTextRun& next) {
   return next.baseline > run.top || (next.baseline > run.bottom && next.start < run.end);
 }
 
+/* Whether the gap behind `run` is no wider than the padding of a button within a sentence. */
+bool isPadding(float gap, const PDTextRun& run) { return gap > -run.height() / 8 && gap < run.height(); }
+
 }  // namespace
 
 void LateText::add(size_t first) {
@@ -92,7 +95,8 @@ void LateText::findPlace() {
       successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
-    isLastFollowed |= follows(last, neighborStart);
+    isLastFollowed |= follows(last, neighborStart) || (last.baseline == neighborStart.baseline &&
+                                                       isPadding(neighborStart.start - last.end, last));
     if (neighbor.previous == other) break;
   }
   if (searched_ > mostSearched) return;
@@ -142,10 +146,9 @@ bool LateText::belongsBehind(const Phrase& neighbor, bool isNextDrawn) const {
   if (neighbor.wasMoved()) return false;
   const bool isRaised = end.height() < run.height() && end.baseline > run.baseline; /* the cents of a price */
   if (isBehind && isRaised) return true;
-  const float tolerance = run.height() / 8;
-  const auto isPadding = [&](float width) { return width > -tolerance && width < run.height(); };
-  return (isBehind || std::abs(start.baseline - run.baseline) < tolerance) && next.baseline == run.baseline &&
-         &next != &start && isPadding(start.start - run.end) && isPadding(next.start - end.end);
+  const bool isOnLine = isBehind || std::abs(start.baseline - run.baseline) < run.height() / 8;
+  return isOnLine && next.baseline == run.baseline && &next != &start &&
+         isPadding(start.start - run.end, run) && isPadding(next.start - end.end, run);
 }
 
 void LateText::handOn(bool wiping) {
