@@ -95,8 +95,9 @@ void LateText::findPlace() {
       successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
-    isLastFollowed |= follows(last, neighborStart) || (last.baseline == neighborStart.baseline &&
-                                                       isPadding(neighborStart.start - last.end, last));
+    isLastFollowed |=
+        follows(last, neighborStart) || (last.baseline == neighborStart.baseline &&
+                                         last.end < neighborStart.start && neighborStart.start < start.start);
     if (neighbor.previous == other) break;
   }
   if (searched_ > mostSearched) return;
