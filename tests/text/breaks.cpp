@@ -478,6 +478,9 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 1>>BDC [(from)-2400(to)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
         "33 20 Td /P<</MCID 4>>BDC (A)Tj EMC 36 0 Td /P<</MCID 5>>BDC (B)Tj EMC",
         "from A to\nnext\nB"},
+       {"/P<</MCID 1>>BDC [(to)-2400(so)]TJ 24 -15 Td (is)Tj EMC -24 -15 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "21 30 Td /P<</MCID 8>>BDC (A)Tj EMC -21 -15 Td /P<</MCID 9>>BDC (B)Tj EMC",
+        "to A so\nis\nnext\nB"},
        {"24 0 Td /P<</MCID 1>>BDC ( more)Tj -24 -15 Td (below)Tj EMC 0 15 Td /P<</MCID 4>>BDC (once)Tj EMC",
         "once more\nbelow"},
        {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "

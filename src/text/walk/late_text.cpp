@@ -20,7 +20,8 @@ bool isDropCapOf(const PDTextRun& initial, const PDTextRun& text) {
 }
 
 /* Whether the two belong to the same link or the like. Where it has a background, each of its lines has a
- * marked-content sequence of its own. */
+ * marked-content sequence of its own. The numbers alone are compared on purpose: browsers draw each
+ * transparent text as a form, which counts its sequences anew, and such texts often go together. */
 bool areOfSameText(const PDTextRun& a, const PDTextRun& b) {
   return a.mcid == b.mcid || (a.element == b.element && a.element != a.block);
 }
@@ -71,10 +72,11 @@ void LateText::findPlace() {
    * after other text of its block. Formulas and tables are drawn back and forth too, so such text must fit
    * in well. */
   const bool isNextDrawn = late.previous + 1 == index && !late.followsLateText;
-  if (isNextDrawn && (last.isInSequenceOf(start) || (hasRightToLeft_ && !goesBack(last, start)))) return;
+  const bool goesOn = !goesBack(last, start);
+  if (isNextDrawn && (last.isInSequenceOf(start) || (hasRightToLeft_ && goesOn))) return;
 
   /* A drop cap is drawn too early, but the text beside it in its place. */
-  const bool isInPlace = isNextDrawn ? !goesBack(last, start) : previous.previous == late.previous;
+  const bool isInPlace = isNextDrawn ? goesOn : previous.previous == late.previous;
 
   size_t successor = index;
   bool isLastFollowed = false;
@@ -90,14 +92,17 @@ void LateText::findPlace() {
         late.moveBehind(neighbor);
       return;
     }
-    if ((!isNextDrawn || (goesBack(last, start) && !hasRightToLeft_)) && follows(end, neighborStart) &&
+    if ((!isNextDrawn || (!goesOn && !hasRightToLeft_)) && follows(end, neighborStart) &&
         !neighbor.wasMoved()) {
       successor = other;
       if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
     }
+    /* What stands between the last two pieces of late text, or closely behind the first, sets them apart. */
+    const float gap = neighborStart.start - last.end;
     isLastFollowed |=
-        follows(last, neighborStart) || (last.baseline == neighborStart.baseline &&
-                                         last.end < neighborStart.start && neighborStart.start < start.start);
+        follows(last, neighborStart) ||
+        (last.baseline == neighborStart.baseline && gap > 0 &&
+         (last.baseline == start.baseline ? neighborStart.start < start.start : isPadding(gap, last)));
     if (neighbor.previous == other) break;
   }
   if (searched_ > mostSearched) return;
@@ -138,7 +143,8 @@ void LateText::moveBefore(const Phrase& successor) {
       std::exchange(chain_.runs[successor.firstRun].startsBlock, false);
 }
 
-/* Whether the last phrase continues `neighbor`, or fills a gap in its line, as a padded button does. */
+/* Whether the last phrase continues `neighbor`, or fills a gap in its line, as a padded button does. Text
+ * that was drawn next in its block must do the latter, or be raised. */
 bool LateText::belongsBehind(const Phrase& neighbor, bool isNextDrawn) const {
   const PDTextRun &run = chain_.runs[neighbor.lastRun], &next = chain_.runs[neighbor.lastRun + 1],
                   &start = chain_.runs[phrases_.back().firstRun], &end = chain_.runs[phrases_.back().lastRun];

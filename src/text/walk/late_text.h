@@ -29,7 +29,7 @@ class LateText {
     }
 
     /* Phrases are read in the order of their positions. Until it is moved, a phrase has the number of its
-     * first run, which counts from 1. */
+     * first run, which counts from 1. So the index of that run is the position right before the phrase. */
     size_t position;
     /* Phrases that share a position are read as they were drawn: by their first run, or by that of the moved
      * phrase that they were put behind. */
