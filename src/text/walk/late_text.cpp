@@ -53,15 +53,14 @@ void LateText::add(size_t first) {
   if (!isFirst) phrases_[phrase].previous = std::exchange(last->second, phrase);
 }
 
-/* Searches the block of the last phrase for one that it follows or precedes. */
+/* Finds the place of the last phrase in its block. */
 void LateText::findPlace() {
-  constexpr size_t mostSearched = 10'000'000; /* on the whole page, in case its file is hostile */
-  if (phrases_.empty() || phrases_.back().previous == phrases_.size() - 1) return;
   const size_t index = phrases_.size() - 1;
+  if (phrases_.empty() || phrases_[index].previous == index) return;
   Phrase& late = phrases_[index];
   const Phrase &previous = phrases_[late.previous], &drawnBefore = phrases_[index - 1];
   PDTextRun& start = chain_.runs[late.firstRun];
-  const PDTextRun &end = chain_.runs[late.lastRun], &last = chain_.runs[drawnBefore.lastRun];
+  const PDTextRun& last = chain_.runs[drawnBefore.lastRun];
   late.followsLateText = previous.followsLateText || previous.wasMoved();
   if (follows(last, start)) {
     if (drawnBefore.wasMoved()) late.moveBehind(drawnBefore);
@@ -75,44 +74,48 @@ void LateText::findPlace() {
   const bool goesOn = !goesBack(last, start);
   if (isNextDrawn && (last.isInSequenceOf(start) || (hasRightToLeft_ && goesOn))) return;
 
-  /* A drop cap is drawn too early, but the text beside it in its place. */
-  const bool isInPlace = isNextDrawn ? goesOn : previous.previous == late.previous;
-
-  size_t successor = index;
-  bool isLastFollowed = false;
-  for (size_t other = late.previous; searched_++ < mostSearched; other = phrases_[other].previous) {
-    Phrase& neighbor = phrases_[other];
-    const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
-    const bool isDropCap = isDropCapOf(end, neighborStart);
-    if (!isDropCap && belongsBehind(neighbor, isNextDrawn)) {
-      start.startsBlock = false;
-      if (isInPlace && isBesideDropCap(neighbor))
-        neighbor.position = late.position; /* the drop cap goes to its paragraph */
-      else
-        late.moveBehind(neighbor);
-      return;
-    }
-    if ((!isNextDrawn || (!goesOn && !hasRightToLeft_)) && follows(end, neighborStart) &&
-        !neighbor.wasMoved()) {
-      successor = other;
-      if (!isDropCap) break; /* a drop cap precedes several lines, and goes to the first */
-    }
-    /* What stands between the last two pieces of late text, or closely behind the first, sets them apart. */
-    const float gap = neighborStart.start - last.end;
-    isLastFollowed |=
-        follows(last, neighborStart) ||
-        (last.baseline == neighborStart.baseline && gap > 0 &&
-         (last.baseline == start.baseline ? neighborStart.start < start.start : isPadding(gap, last)));
-    if (neighbor.previous == other) break;
-  }
-  if (searched_ > mostSearched) return;
-  if (successor != index) {
-    moveBefore(phrases_[successor]);
-  } else if (late.previous + 1 == index && previous.wasMoved() && !isLastFollowed &&
+  const Neighbors found = findNeighbors(isNextDrawn, !isNextDrawn || !(goesOn || hasRightToLeft_));
+  if (found.before) {
+    /* A drop cap is drawn too early, but the text beside it in its place. */
+    const bool isInPlace = isNextDrawn ? goesOn : previous.previous == late.previous;
+    start.startsBlock = false;
+    if (isInPlace && isBesideDropCap(*found.before))
+      found.before->position = late.position; /* the drop cap goes to its paragraph */
+    else
+      late.moveBehind(*found.before);
+  } else if (found.after) {
+    moveBefore(*found.after);
+  } else if (late.previous + 1 == index && previous.wasMoved() && !found.setApart &&
              (last.baseline == start.baseline || areOfSameText(last, start))) {
     /* The next line of late text, or "wide" in "25 m² wide", where the "²" is drawn last. */
     late.position = previous.position;
   }
+}
+
+/* Searches the block of the last phrase backwards. `mayPrecede`: the phrase may also belong before another. */
+LateText::Neighbors LateText::findNeighbors(bool isNextDrawn, bool mayPrecede) {
+  constexpr size_t mostSearched = 10'000'000; /* on the whole page, in case its file is hostile */
+  const Phrase& late = phrases_.back();
+  const PDTextRun &start = chain_.runs[late.firstRun], &end = chain_.runs[late.lastRun],
+                  &last = chain_.runs[late.firstRun - 1];
+  Neighbors found;
+  for (size_t other = late.previous; searched_++ < mostSearched; other = phrases_[other].previous) {
+    Phrase& neighbor = phrases_[other];
+    const PDTextRun& neighborStart = chain_.runs[neighbor.firstRun];
+    const bool isDropCap = isDropCapOf(end, neighborStart);
+    if (!isDropCap && belongsBehind(neighbor, isNextDrawn)) return {.before = &neighbor};
+    if (mayPrecede && follows(end, neighborStart) && !neighbor.wasMoved()) {
+      found.after = &neighbor;
+      if (!isDropCap) return found; /* a drop cap precedes several lines, and goes to the first */
+    }
+    const float gap = neighborStart.start - last.end;
+    found.setApart |=
+        follows(last, neighborStart) ||
+        (last.baseline == neighborStart.baseline && gap > 0 &&
+         (last.baseline == start.baseline ? neighborStart.start < start.start : isPadding(gap, last)));
+    if (neighbor.previous == other) return found;
+  }
+  return {.setApart = true};
 }
 
 /* Whether the last phrase is the first line beside the drop cap `initial`, which reaches further down. Behind

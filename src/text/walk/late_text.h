@@ -39,7 +39,16 @@ class LateText {
     bool followsLateText = false; /* in its block */
   };
 
+  /* Where the last phrase belongs in its block; both are null if the search found no place. */
+  struct Neighbors {
+    Phrase* before = nullptr; /* the phrase goes behind this one */
+    Phrase* after = nullptr;  /* or before this one */
+    /* Something stands between the last two pieces of late text, or closely behind the first of them. */
+    bool setApart = false;
+  };
+
   void findPlace();
+  Neighbors findNeighbors(bool isNextDrawn, bool mayPrecede);
   bool isBesideDropCap(const Phrase& initial) const;
   void moveBefore(const Phrase& successor);
   bool belongsBehind(const Phrase& neighbor, bool isNextDrawn) const;
@@ -51,7 +60,7 @@ class LateText {
   /* Whether the page has shown Hebrew or Arabic. Office programs draw such lines in pieces, each to the left
    * of the one before, which is no late text. */
   bool hasRightToLeft_ = false;
-  size_t searched_ = 0; /* the phrases that findPlace has looked at */
+  size_t searched_ = 0; /* the phrases that findNeighbors has looked at */
 };
 
 }  // namespace tovk
