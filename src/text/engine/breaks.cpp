@@ -3,6 +3,7 @@
  * words (kDropped). */
 #include <algorithm>
 
+#include "text/engine/gaps.h"
 #include "text/engine/word_builder.h"
 
 namespace tovk {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "text/engine/bidi.h"
+#include "text/engine/gaps.h"
 
 namespace tovk {
 namespace {

@@ -131,12 +131,6 @@ inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float posi
 uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b);
 /* Whether `next`, of another run, repeats `character` nearly in its place, as for a shadow or fake bold. */
 bool isShadow(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
-/* Whether `next`, shown just after `run`, can continue its letter spacing: both have the same positive
- * character spacing, or each is a single letter that was moved to its place, less than its height from the
- * other. */
-bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next);
-/* Whether `next` is visibly apart from `character`, or starts before `character` does. */
-bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
 /* Whether negative character spacing has pulled `next` back, so that it covers `space`. */
 inline bool PDTextRunOverlapsNext(const PDTextRunChar& previous, const PDTextRunChar& space,
                                   const PDTextRunChar& next) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "text/engine/gaps.h"
 #include "text/engine/line_order.h"
 #include "text/finder/finder.h"
 

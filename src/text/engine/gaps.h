@@ -1,0 +1,15 @@
+/* Tells the gaps between words from letter spacing. */
+#pragma once
+
+#include "text/engine/runs.h"
+
+namespace tovk {
+
+/* Whether `next`, shown just after `run`, can continue its letter spacing: both have the same positive
+ * character spacing, or each is a single letter that was moved to its place, less than its height from the
+ * other. */
+bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next);
+/* Whether `next` is visibly apart from `character`, or starts before `character` does. */
+bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
+
+}  // namespace tovk
