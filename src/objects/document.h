@@ -314,33 +314,6 @@ class KelCryptSuspendGuard : NotCopied {
   KelCryptSet before_;
 };
 
-/* Wraps the reading of an object or object stream that begins at offset `place` of `stream`. If the read
- * raises, the bytes that it consumed are added to the document's `wastedBytes`. The constructor raises
- * once too many bytes were wasted. */
-class KelReadScope : NotCopied {
- public:
-  KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
-  ~KelReadScope();
-
- private:
-  KelDoc doc_;
-  const BXStmRec& stream_;
-  uint64_t place_;
-  int exceptions_;
-};
-
-/* Calls `read`, which reads from offset `place` of the document's input. Like `unlessDamaged`, returns the
- * code of an error that a damaged file causes, or 0, and raises other errors again. */
-template <class F>
-BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
-  return unlessDamaged([&] {
-    KelReadScope scope(doc, *doc->input, place);
-    read();
-  });
-}
-/* The `place` for a read whose wasted bytes are counted by an inner KelReadScope. */
-inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX;
-
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 
 /* Returns the stream that writes the temporary storage. It is always at the end: writers append and never

@@ -5,42 +5,14 @@
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
+#include "objects/loading.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
-#include "support/files/open_file.h"
 #include "support/limits.h"
 #include "support/strings.h"
 
 namespace tovk {
 namespace {
-
-/* Whether this call comes from a client's procedure that runs while the document's file waits for bytes. */
-bool isFileWaiting(KelDoc doc) {
-  const BXFileRec* const file = doc->input ? findFile(doc->input->GetFile()) : nullptr;
-  return file && file->waiting > 0;
-}
-
-/* Limits nested loads (an object whose loading needs another): a file can make that chain arbitrarily
- * long, or cyclic. */
-class LoadScope {
- public:
-  explicit LoadScope(KelObjEntry* entry) : lock_(entry), entry_(entry), doc_(entry->doc()) {
-    const bool isNested = entry->flags & kelEntryLoading;
-    if (isNested) require(!isFileWaiting(doc_), err::fileBlocked);
-    require(!isNested && doc_->loading < limits::loading, err::tooComplex);
-    entry->flags |= kelEntryLoading;
-    ++doc_->loading;
-  }
-  ~LoadScope() {
-    entry_->flags &= ~kelEntryLoading;
-    --doc_->loading;
-  }
-
- private:
-  KelObjEntryLock lock_;
-  KelObjEntry* entry_;
-  KelDoc doc_;
-};
 
 KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
   switch (type) {
@@ -69,42 +41,6 @@ void restoreValue(KelObjEntry* entry) {
   KelValueRecAddStorage(entry);
 }
 
-/* Whether an error means that an object is malformed. Other errors may be temporary: out of memory, an
- * incomplete file, a missing filter or key. */
-bool isSyntaxError(BXErrorCode code) {
-  constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber,
-                                    err::expectedObjStm};
-  return subsystemOf(code) == ErrorSubsystem::syntax ||
-         std::find(std::begin(others), std::end(others), code) != std::end(others);
-}
-
-/* Handles the error `code` from loading an object. If repair is allowed and the error is one of syntax,
- * loads what can be read of the object, or else makes it null. Otherwise raises `code`. */
-void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
-  require(entry->doc()->mayRepair && isSyntaxError(code), code);
-  if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntrySalvage(entry); });
-  if (entry->state == kelInObjStm) code = attempt([&] { KelObjStmSalvageMember(entry); });
-  if (!code || entry->isLoaded()) return; /* the error may be that of another member */
-  require(isSyntaxError(code), code);
-  KelObjEntryDiscardValue(entry);
-  entry->type = kelNull;
-  entry->integer64 = 0;
-  entry->state = kelLoaded;
-}
-
-void loadFromObjStm(KelIndirectEntry* entry) {
-  LoadScope scope(entry);
-  BXErrorCode code = attempt([&] { KelObjStmLoadMember(entry); });
-  if (!entry->isLoaded()) repairObject(entry, code ? code : err::badXrefStream);
-}
-
-void loadFromFile(KelIndirectEntry* entry) {
-  LoadScope scope(entry);
-  BXErrorCode code = attempt([&] { KelObjEntryLoadFromFile(entry); });
-  if (code) repairObject(entry, code);
-  entry->state = kelLoaded;
-}
-
 void dropRecord(KelObjEntry* entry, KelLoadState state) {
   std::unique_ptr<KelValueRec> record(std::exchange(entry->record, nullptr));
   entry->state = state;
@@ -127,11 +63,10 @@ void KelObjEntryLoad(KelObjEntry* entry) {
     require(entry->state != kelFree, err::objectGone);
     if (entry->state == kelUnloaded) return restoreValue(entry);
     require(entry->isIndirect(), err::memoryManager);
-    switch (entry->state) {
-      case kelNotRead: KelDocLoadEntry(entry->doc(), asIndirect(entry)); break;
-      case kelInObjStm: loadFromObjStm(asIndirect(entry)); break;
-      default: loadFromFile(asIndirect(entry));
-    }
+    if (entry->state == kelNotRead)
+      KelDocLoadEntry(entry->doc(), asIndirect(entry));
+    else
+      loadOrRepair(asIndirect(entry));
   }
 }
 

@@ -5,6 +5,7 @@
 #include "objects/collection.h"
 #include "objects/document.h"
 #include "objects/entries.h"
+#include "objects/loading.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"

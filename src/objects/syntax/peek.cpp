@@ -1,6 +1,7 @@
 #include "objects/syntax/peek.h"
 
 #include "objects/document.h"
+#include "objects/loading.h"
 #include "objects/streams/object_stream.h"
 #include "objects/xref/xref_section.h"
 

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/loading.h"
 #include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 

@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/entries.h"
+#include "objects/loading.h"
 #include "objects/syntax/peek.h"
 
 namespace tovk {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/loading.h"
 #include "objects/syntax/keyword_search.h"
 #include "objects/syntax/parser.h"
 #include "objects/type_tests.h"

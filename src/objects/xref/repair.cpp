@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/loading.h"
 #include "objects/streams/object_stream.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/keyword_search.h"

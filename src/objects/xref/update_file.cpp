@@ -1,4 +1,5 @@
 /* Update files: changed objects in a file of their own, with a cross-reference table. */
+#include "objects/loading.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
 #include "objects/xref/revisions.h"

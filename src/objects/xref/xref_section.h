@@ -85,17 +85,4 @@ class KelXRefSection {
   bool damaged = false;  /* decoding `data` met an error, so that records may be wrong */
 };
 
-struct ObjParser;
-/* Loads an entry's value from the parser's position. `bare`: the object has no label, as in an object
- * stream. */
-void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);
-/* Like KelObjEntryLoadFromParser, but loads as much of a damaged object as can be read. */
-void KelObjEntrySalvageFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare);
-/* Loads an entry's value from the offset entry->place in the document's file. */
-void KelObjEntryLoadFromFile(KelIndirectEntry* entry);
-/* Like KelObjEntryLoadFromFile, but loads as much of a damaged object as can be read. */
-void KelObjEntrySalvage(KelIndirectEntry* entry);
-/* Parses the object at the file offset entry->place into `tree`, and leaves the entry unloaded. */
-void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree);
-
 }  // namespace tovk
