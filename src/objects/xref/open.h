@@ -25,12 +25,6 @@ KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
 /* Enumerates the entries of a section, after those of its XRefStm; false when the sink stopped it. */
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
 
-/* Parses the lines "startxref", offset and "%%EOF" at the stream's position; null when they are not there. */
-KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
-
-/* Returns the newest section of a file that is complete; raises when the file needs a repair first. */
-KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
-
 /* Binds the document to the file that a save has written, whose newest section is at `offset`. */
 void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
 void KelDocLoadXrefAtStoredPos(KelDoc doc);

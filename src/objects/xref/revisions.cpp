@@ -5,6 +5,7 @@
 
 #include "objects/lifetime.h"
 #include "objects/streams/stream.h"
+#include "objects/xref/last_section.h"
 #include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
 

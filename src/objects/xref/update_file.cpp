@@ -2,6 +2,7 @@
 #include "objects/loading.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
+#include "objects/xref/last_section.h"
 #include "objects/xref/revisions.h"
 #include "support/files/file_classes.h"
 #include "support/limits.h"

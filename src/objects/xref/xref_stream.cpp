@@ -5,6 +5,7 @@
 #include "filters/filters.h"
 #include "objects/document.h"
 #include "objects/syntax/parser.h"
+#include "objects/xref/last_section.h"
 #include "objects/xref/open.h"
 #include "support/files/error_codes.h"
 #include "support/limits.h"

@@ -5,6 +5,7 @@
 
 #include "objects/document.h"
 #include "objects/syntax/parser.h"
+#include "objects/xref/last_section.h"
 #include "objects/xref/open.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"

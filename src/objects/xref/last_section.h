@@ -1,0 +1,18 @@
+/* The end of a file, which tells where its newest cross-reference section is.
+ *
+ * A program that was killed while it appended an update leaves the beginning of that update behind the last
+ * lines, of any length, and the document is then as it was before. Only an update that lacks no more than its
+ * own last lines counts. Neither needs a repair. */
+#pragma once
+
+#include "objects/xref/xref_section.h"
+
+namespace tovk {
+
+/* Parses the lines "startxref", offset and "%%EOF" at the stream's position; null when they are not there. */
+KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
+
+/* Returns the newest section of a file that is complete; raises when the file needs a repair first. */
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
+
+}  // namespace tovk
