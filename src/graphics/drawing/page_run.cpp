@@ -22,16 +22,6 @@ struct PlacedAppearance {
   bool isFixedPrint = false; /* positioned relative to the paper, not the page */
 };
 
-/* Saves the state of a port for as long as it lives. */
-class SavedPort : NotCopied {
- public:
-  explicit SavedPort(graphics::Port& port) : port_(port) { port.GSave(); }
-  ~SavedPort() { port_.GRestore(); }
-
- private:
-  graphics::Port& port_;
-};
-
 class AnnotationPass {
  public:
   AnnotationPass(PDPage page, PDContent& content, const RunOptions& options)
@@ -145,7 +135,7 @@ void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppear
   if (options.bounds) options.bounds = unmapBounds(*options.bounds, placed.matrix);
 
   graphics::Port& port = *options.port;
-  const SavedPort saved(port);
+  const graphics::SavedPortState saved(port);
   if (const auto& list = onPaper ? options.fixedPrintList : options.contentsList) list->PlayDisplayList(port);
   clipToRect(port, placed.clip);
   port.Concat(placed.matrix);
@@ -203,7 +193,7 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
 
   RunResult result;
   if (!(options.flags & kPDDrawAnnotationsOnly)) {
-    const SavedPort saved(*options.port);
+    const graphics::SavedPortState saved(*options.port);
     if (options.contentsList) options.contentsList->PlayDisplayList(*options.port);
     options.port->NewPath();
     result = PDContentDraw(*content, options);

@@ -228,14 +228,6 @@ class PDPSPrintPortImpl final : public PrintPort {
 
 TAVRef<PDPSPrintPortImpl> NewPDPSPrintPort(PrintJob& job);
 
-/* Calls the port's GSave, and GRestore on destruction. */
-class SavedPortState : NotCopied {
- public:
-  explicit SavedPortState(graphics::Port& port) : port_(port) { port.GSave(); }
-  ~SavedPortState() { port_.GRestore(); }
-
- private:
-  graphics::Port& port_;
-};
+using graphics::SavedPortState;
 
 }  // namespace tovk

@@ -151,4 +151,14 @@ class Port : public Dictionary {
 
 using PortRef = TAVRef<Port>;
 
+/* Calls the port's GSave, and GRestore on destruction. */
+class SavedPortState : NotCopied {
+ public:
+  explicit SavedPortState(Port& port) : port_(port) { port.GSave(); }
+  ~SavedPortState() { port_.GRestore(); }
+
+ private:
+  Port& port_;
+};
+
 }  // namespace tovk::graphics
