@@ -1,7 +1,7 @@
 /* Reads objects from a file that may be damaged.
  *
- * An object is read where the cross-reference data says that it is. If that fails, the file is searched for its
- * label. With repair allowed, the readable part of a malformed object stays, or null. */
+ * An object is read where the cross-reference data says that it is. If that fails, the file is searched for
+ * its label. With repair allowed, the readable part of a malformed object stays, or null. */
 #pragma once
 
 #include "objects/document.h"

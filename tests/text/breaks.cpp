@@ -392,24 +392,26 @@ TEST(MarkedContent, ActualTextReplacesItsGlyphs) {
               withForm);
 }
 
+/* Ten sequences of marked content, MCID 0 to 9. Those with MCID 1, 4, 5, 8 and 9 are of one paragraph. */
+const TextPageParts tagged = {.catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
+                              .page = "/StructParents 0",
+                              .objects = {{10,
+                                           "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
+                                           "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R 14 0 R 15 0 "
+                                           "R 18 0 R 19 0 R 21 0 R 21 0 R]]>>>>"},
+                                          {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
+                                          {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
+                                          {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"},
+                                          {14, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 4>>"},
+                                          {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"},
+                                          {16, "<</S/NonStruct/P 20 0 R/K 18 0 R>>"},
+                                          {17, "<</S/NonStruct/P 20 0 R/K[19 0 R]>>"},
+                                          {18, "<</S/NonStruct/P 16 0 R/Pg 3 0 R/K 6>>"},
+                                          {19, "<</S/NonStruct/P 17 0 R/Pg 3 0 R/K[7]>>"},
+                                          {20, "<</S/NonStruct/P 10 0 R/K[16 0 R 17 0 R]>>"},
+                                          {21, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K[8 9]>>"}}};
+
 TEST(MarkedContent, Tags) {
-  const TextPageParts tagged = {.catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
-                                .page = "/StructParents 0",
-                                .objects = {{10,
-                                             "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
-                                             "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R 14 0 R 15 0 "
-                                             "R 18 0 R 19 0 R 21 0 R 21 0 R]]>>>>"},
-                                            {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
-                                            {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
-                                            {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"},
-                                            {14, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 4>>"},
-                                            {15, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K 5>>"},
-                                            {16, "<</S/NonStruct/P 20 0 R/K 18 0 R>>"},
-                                            {17, "<</S/NonStruct/P 20 0 R/K[19 0 R]>>"},
-                                            {18, "<</S/NonStruct/P 16 0 R/Pg 3 0 R/K 6>>"},
-                                            {19, "<</S/NonStruct/P 17 0 R/Pg 3 0 R/K[7]>>"},
-                                            {20, "<</S/NonStruct/P 10 0 R/K[16 0 R 17 0 R]>>"},
-                                            {21, "<</S/NonStruct/P 12 0 R/Pg 3 0 R/K[8 9]>>"}}};
   expectWords(
       {{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
        {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
@@ -427,65 +429,6 @@ TEST(MarkedContent, Tags) {
        {"/P<</MCID 0>>BDC (shadow here)Tj 0.6 -0.6 Td (shadow here, once)Tj EMC", "shadow here, once"},
        {"/P<</MCID 0>>BDC [(one ) -2400 ( three)]TJ 24 0 Td (two)Tj EMC", "one two three"},
        {"24 0 Td /P<</MCID 0>>BDC (first)Tj EMC -24 0 Td /P<</MCID 1>>BDC (2nd)Tj EMC", "first 2nd"},
-       /* What a browser draws before or after all other text goes back into its paragraph. */
-       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC",
-        "H2O\nnext"},
-       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC 0 -45 Td /P<</MCID 5>>BDC (part)Tj EMC",
-        "H2O\nnext\npart"},
-       {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "0 20 Td /P<</MCID 4>>BDC (* )Tj EMC",
-        "* item\nnext"},
-       {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "0 20 Td /P<</MCID 4>>BDC (*)Tj ( )Tj EMC",
-        "* item\nnext"},
-       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 6 5 Td /P<</MCID 4>>BDC (2)Tj EMC", "H2O"},
-       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ 24 -15 Td (tail)Tj EMC -18 20 Td /P<</MCID 4>>BDC (2)Tj EMC "
-        "34 -5 Td /P<</MCID 5>>BDC (two)Tj -40 -15 Td (its )Tj EMC",
-        "H2O two\nits tail"},
-       {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (lines)Tj EMC",
-        "see two\nlines\nnext"},
-       {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "18 40 Td /P<</MCID 4>>BDC ( 5 m)Tj EMC 30 0 Td /P<</MCID 5>>BDC ( wide)Tj EMC "
-        "-6 5 Td /P<</MCID 8>>BDC (2)Tj EMC",
-        "see 5 m2 wide\nnext"},
-       {"/P<</MCID 1>>BDC [(see)-2400( more)]TJ EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (below)Tj EMC",
-        "see two more\nnext\nbelow"},
-       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
-        "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
-        "first\nDrop caps begin"},
-       {"/F 30 Tf /P<</MCID 1>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 4>>BDC (title)Tj EMC "
-        "18 -30 Td /P<</MCID 5>>BDC (rop caps begin)Tj EMC",
-        "title\nDrop caps begin"},
-       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
-        "18 -30 Td /P<</MCID 1>>BDC (o )Tj 0 -10 Td (it)Tj EMC",
-        "first\nDo\nit"},
-       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "17 30 Td /P<</MCID 4>>BDC (50)Tj EMC",
-        "950\nnext"},
-       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "17 30 Td /P<</MCID 4>>BDC (th)Tj -17 -50 Td (of May)Tj EMC",
-        "9th\nof May\nnext"},
-       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
-        "9each\nnext"},
-       {"/P<</MCID 1>>BDC [(press)-3000(twice)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "39 20 Td /P<</MCID 4>>BDC (OK)Tj EMC",
-        "press OK twice\nnext"},
-       {"/P<</MCID 1>>BDC [(from)-2400(to)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "33 20 Td /P<</MCID 4>>BDC (A)Tj EMC 36 0 Td /P<</MCID 5>>BDC (B)Tj EMC",
-        "from A to\nnext\nB"},
-       {"/P<</MCID 1>>BDC [(to)-2400(so)]TJ 24 -15 Td (is)Tj EMC -24 -15 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "21 30 Td /P<</MCID 8>>BDC (A)Tj EMC -21 -15 Td /P<</MCID 9>>BDC (B)Tj EMC",
-        "to A so\nis\nnext\nB"},
-       {"24 0 Td /P<</MCID 1>>BDC ( more)Tj -24 -15 Td (below)Tj EMC 0 15 Td /P<</MCID 4>>BDC (once)Tj EMC",
-        "once more\nbelow"},
-       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
-        "0 60 Td /P<</MCID 4>>BDC (two left)Tj EMC 17 -30 Td /P<</MCID 5>>BDC (50)Tj EMC",
-        "950\nnext\ntwo left"},
        /* Office programs draw right-to-left lines in pieces. */
        {"/U 10 Tf /P<</MCID 1>>BDC <05D105D0>Tj EMC 0 -15 Td /P<</MCID 4>>BDC <00310032>Tj EMC "
         "-5 0 Td /P<</MCID 5>>BDC <00B7>Tj EMC",
@@ -517,6 +460,82 @@ TEST(MarkedContent, Tags) {
   BXFixedQuad quad;
   PDWordGetCharQuad(bothWays, 4, &quad);
   EXPECT_EQ(extentOf(quad), std::pair(115, 110));
+}
+
+/* What a browser draws before or after all other text goes back into its paragraph. */
+TEST(MarkedContent, LateText) {
+  expectWords(
+      {/* A raised digit, drawn after the next paragraph. */
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC",
+        "H2O\nnext"},
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "6 25 Td /P<</MCID 4>>BDC (2)Tj EMC 0 -45 Td /P<</MCID 5>>BDC (part)Tj EMC",
+        "H2O\nnext\npart"},
+       /* The bullet of a list, also in two strings. */
+       {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "0 20 Td /P<</MCID 4>>BDC (* )Tj EMC",
+        "* item\nnext"},
+       {"12 0 Td /P<</MCID 1>>BDC (item)Tj EMC -12 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "0 20 Td /P<</MCID 4>>BDC (*)Tj ( )Tj EMC",
+        "* item\nnext"},
+       /* A raised digit, drawn right after its paragraph. */
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ EMC 6 5 Td /P<</MCID 4>>BDC (2)Tj EMC", "H2O"},
+       /* Two pieces that belong to different lines. */
+       {"/P<</MCID 1>>BDC [(H)-600(O)]TJ 24 -15 Td (tail)Tj EMC -18 20 Td /P<</MCID 4>>BDC (2)Tj EMC "
+        "34 -5 Td /P<</MCID 5>>BDC (two)Tj -40 -15 Td (its )Tj EMC",
+        "H2O two\nits tail"},
+       /* A link of two lines. */
+       {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (lines)Tj EMC",
+        "see two\nlines\nnext"},
+       /* "5 m² wide", whose ² is drawn last of all. */
+       {"/P<</MCID 1>>BDC (see)Tj EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "18 40 Td /P<</MCID 4>>BDC ( 5 m)Tj EMC 30 0 Td /P<</MCID 5>>BDC ( wide)Tj EMC "
+        "-6 5 Td /P<</MCID 8>>BDC (2)Tj EMC",
+        "see 5 m2 wide\nnext"},
+       /* A link that begins in a gap and ends on a line of its own. */
+       {"/P<</MCID 1>>BDC [(see)-2400( more)]TJ EMC 0 -40 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "18 40 Td /P<</MCID 8>>BDC ( two)Tj EMC -18 -15 Td /P<</MCID 9>>BDC (below)Tj EMC",
+        "see two more\nnext\nbelow"},
+       /* Drop caps, drawn before all other text. */
+       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
+        "18 -30 Td /P<</MCID 1>>BDC (rop caps begin)Tj EMC",
+        "first\nDrop caps begin"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 4>>BDC (title)Tj EMC "
+        "18 -30 Td /P<</MCID 5>>BDC (rop caps begin)Tj EMC",
+        "title\nDrop caps begin"},
+       {"/F 30 Tf /P<</MCID 4>>BDC (D)Tj EMC /F 10 Tf 0 40 Td /P<</MCID 0>>BDC (first)Tj EMC "
+        "18 -30 Td /P<</MCID 1>>BDC (o )Tj 0 -10 Td (it)Tj EMC",
+        "first\nDo\nit"},
+       /* What is raised beside a large number, or on its baseline. */
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 30 Td /P<</MCID 4>>BDC (50)Tj EMC",
+        "950\nnext"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 30 Td /P<</MCID 4>>BDC (th)Tj -17 -50 Td (of May)Tj EMC",
+        "9th\nof May\nnext"},
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "17 20 Td /P<</MCID 4>>BDC (each)Tj EMC",
+        "9each\nnext"},
+       /* Buttons in the gaps of a sentence. */
+       {"/P<</MCID 1>>BDC [(press)-3000(twice)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "39 20 Td /P<</MCID 4>>BDC (OK)Tj EMC",
+        "press OK twice\nnext"},
+       {"/P<</MCID 1>>BDC [(from)-2400(to)]TJ EMC 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "33 20 Td /P<</MCID 4>>BDC (A)Tj EMC 36 0 Td /P<</MCID 5>>BDC (B)Tj EMC",
+        "from A to\nnext\nB"},
+       {"/P<</MCID 1>>BDC [(to)-2400(so)]TJ 24 -15 Td (is)Tj EMC -24 -15 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "21 30 Td /P<</MCID 8>>BDC (A)Tj EMC -21 -15 Td /P<</MCID 9>>BDC (B)Tj EMC",
+        "to A so\nis\nnext\nB"},
+       /* The first word of a paragraph. */
+       {"24 0 Td /P<</MCID 1>>BDC ( more)Tj -24 -15 Td (below)Tj EMC 0 15 Td /P<</MCID 4>>BDC (once)Tj EMC",
+        "once more\nbelow"},
+       /* A raised digit, and text above it that belongs elsewhere. */
+       {"/F 30 Tf /P<</MCID 1>>BDC (9)Tj EMC /F 10 Tf 0 -20 Td /P<</MCID 0>>BDC (next)Tj EMC "
+        "0 60 Td /P<</MCID 4>>BDC (two left)Tj EMC 17 -30 Td /P<</MCID 5>>BDC (50)Tj EMC",
+        "950\nnext\ntwo left"}},
+      tagged);
 }
 
 TEST(LegacyEngine, Breaks) {

@@ -92,7 +92,8 @@ void LateText::findPlace() {
   }
 }
 
-/* Searches the block of the last phrase backwards. `mayPrecede`: the phrase may also belong before another. */
+/* Searches the block of the last phrase backwards. `mayPrecede`: the phrase may also belong before another.
+ */
 LateText::Neighbors LateText::findNeighbors(bool isNextDrawn, bool mayPrecede) {
   constexpr size_t mostSearched = 10'000'000; /* on the whole page, in case its file is hostile */
   const Phrase& late = phrases_.back();
