@@ -1,7 +1,7 @@
 #include "document/pruning.h"
 
 #include "document/structure/values.h"
-#include "objects/entries.h"
+#include "objects/array.h"
 
 namespace tovk {
 

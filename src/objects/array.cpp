@@ -173,6 +173,26 @@ Vector<int32_t> KelArrayIndicesOf(KelObj obj, KelObj value) {
   return indices;
 }
 
+void removeElements(KelObj obj, const Vector<int32_t>& indices) {
+  if (indices.empty()) return;
+  OpenArray array(obj);
+  array.value.settleViews();
+  auto next = indices.begin();
+  uint32_t kept = checkedIndex(indices.front());
+  for (uint32_t index = kept; index < array.length(); ++index) {
+    if (next == indices.end() || checkedIndex(*next) != index) {
+      array.elements[kept++] = array.elements[index];
+    } else {
+      array.release(array.elements[index]);
+      ++next;
+    }
+  }
+  array.elements.resize(kept);
+  for (auto index = indices.rbegin(); index != indices.rend(); ++index)
+    array.moveMarks(checkedIndex(*index), -1);
+  KelObjEntryMarkChanged(array.entry);
+}
+
 void KelArraySetLength(KelObj obj, int32_t length) {
   OpenArray array(obj);
   setLength(array, checkedIndex(length));

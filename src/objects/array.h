@@ -32,6 +32,8 @@ struct KelArrayValue final : KelValueRec {
 Vector<KelObj> KelArrayElements(KelObj array);
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 when `value` is not in the array */
 Vector<int32_t> KelArrayIndicesOf(KelObj array, KelObj value);
+/* Removes the elements at these indices, which must ascend. Takes linear time, however many they are. */
+void removeElements(KelObj array, const Vector<int32_t>& indices);
 /* Cuts the array, or pads it with null objects. Nothing in the library calls it. */
 void KelArraySetLength(KelObj array, int32_t length);
 /* Calls procedure(element, null) for every element that is no weak reference. */

@@ -30,20 +30,6 @@ void putBoolean(KelObj dict, BXAtom key, bool value) {
 /* KelArrayInsert takes any index beyond the last for the end. */
 void append(KelObj array, KelObj value) { KelArrayInsert(array, INT32_MAX, value); }
 
-void removeElements(KelObj array, const Vector<int32_t>& indices) {
-  if (indices.empty()) return;
-  Vector<KelObj> kept; /* those behind the first that goes, in reverse order */
-  auto next = indices.rbegin();
-  for (int32_t i = lengthOf(array); i-- > indices.front();) {
-    if (next != indices.rend() && *next == i)
-      ++next;
-    else
-      kept.push_back(KelArrayGet(array, i));
-    KelArrayRemoveNth(array, i);
-  }
-  for (auto element = kept.rbegin(); element != kept.rend(); ++element) append(array, *element);
-}
-
 KelObj ensureDict(KelObj dict, BXAtom key) {
   KelObj entry = KelDictGet(dict, key);
   if (isDict(entry)) return entry;

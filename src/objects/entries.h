@@ -20,8 +20,6 @@ void putInteger(KelObj dict, BXAtom key, int32_t value);
 void putBoolean(KelObj dict, BXAtom key, bool value);
 
 void append(KelObj array, KelObj value);
-/* Removes the elements at these indices, which must ascend. Takes linear time, however many they are. */
-void removeElements(KelObj array, const Vector<int32_t>& indices);
 
 /* These return the dictionary and the array under `key`. When there is none, a new empty one replaces
  * whatever is stored there, a stream too. */

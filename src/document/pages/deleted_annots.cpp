@@ -2,6 +2,7 @@
 
 #include "document/pruning.h"
 #include "document/until_change.h"
+#include "objects/array.h"
 #include "objects/lifetime.h"
 #include "support/atoms.h"
 

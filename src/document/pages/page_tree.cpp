@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "document/until_change.h"
+#include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/entries.h"

@@ -6,6 +6,7 @@
 #include "document/structure/kids.h"
 #include "document/structure/parent_tree.h"
 #include "document/structure/values.h"
+#include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
 #include "tovk/pds/elements.h"
