@@ -52,8 +52,10 @@ struct OpenArray {
   uint32_t length() const { return static_cast<uint32_t>(elements.size()); }
   bool has(int32_t index) const { return index >= 0 && static_cast<uint32_t>(index) < length(); }
 
-  /* Grows the capacity. Call before an element is added, so that running out of memory changes nothing. */
+  /* Grows the capacity. Call before an element is added, so that running out of memory changes nothing.
+   * Refuses a length that no reader accepts, such as that for the index 0x7FFFFFFF, meant as "at the end". */
   void makeRoom(size_t length) {
+    require(length <= limits::parsedValues, err::arrayBounds);
     if (length <= elements.capacity()) return;
     KelValueSizeTracker size(doc, value);
     elements.reserve(std::max(length, 2 * elements.capacity()));
@@ -119,8 +121,6 @@ void setLength(OpenArray& array, uint32_t length) {
 
 void put(OpenArray& array, uint32_t index, KelObj element) {
   if (index < array.length() && sameBits(array.elements[index], element)) return;
-  /* An array that no reader takes back is a mistake, such as 0x7FFFFFFF for "at the end". */
-  require(index <= array.length() || index < limits::parsedValues, err::arrayBounds);
   array.makeRoom(size_t{index} + 1);
   /* Make the array the new value's container, which may raise, before releasing the old value. */
   array.adopt(element);

@@ -139,6 +139,17 @@ TEST(Containers, NumbersAndNamesGoWhereTheyArePut) {
 
 /* ---- Arrays ---- */
 
+/* A longer one could be saved, but not be read back. */
+TEST(Array, IsNoLongerThanReadersAccept) {
+  TestDoc doc;
+  KelObj array = doc.array();
+  constexpr int32_t most = limits::parsedValues;
+  KelArrayPut(array, most - 1, doc.integer(1));
+  EXPECT_RAISE(err::arrayBounds, KelArrayPut(array, most, doc.integer(1)));
+  EXPECT_RAISE(err::arrayBounds, KelArrayInsert(array, 0, doc.integer(1)));
+  EXPECT_EQ(KelArrayLength(array), most);
+}
+
 TEST(Array, PutGrowsAndInsertAppends) {
   TestDoc doc;
   KelObj array = doc.array();
