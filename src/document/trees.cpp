@@ -400,6 +400,7 @@ bool isEmpty(KelObj node, const Key& kind) {
 
 /* Whether the Limits on a path, which leads to a leaf, hold what is below them and nothing else. */
 bool isOrderly(const Path& path, const Key& kind) {
+  if (path.size() == 1) return true; /* some files have all their names in the root, which has no Limits */
   for (size_t level = path.size(); level-- > 1;) {
     const KelObj siblings = arrayOf(path[level - 1].node, atoms::Kids);
     if (!isBetweenNeighbors(siblings, path[level].index, kind) || !keepsLimits(path[level].node, kind))
