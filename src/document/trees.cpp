@@ -321,7 +321,7 @@ void rebuild(KelObj root, const Key& kind) {
 KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
   KelDoc doc = KelObjGetDoc(node);
   KelObj from = arrayOf(node, arrayName);
-  KelObj fresh = KelNewDict(doc, true, 0), to = KelNewArray(doc, false, 0);
+  KelObj fresh = KelNewDict(doc, true, 0), to = KelNewArray(doc, false, lengthOf(from) - first);
   KelDictPut(fresh, arrayName, to);
   Vector<KelObj> moved;
   for (int32_t i = first, n = lengthOf(from); i < n; ++i) moved.push_back(KelArrayGet(from, i));
@@ -330,29 +330,44 @@ KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
   return fresh;
 }
 
-/* Splits the leaf of `path` if it is too large, and then each ancestor that becomes too large. */
+/* Undoes splitOff. Needs no memory, since the array that the elements came from still has room for them. */
+void rejoin(KelObj to, KelObj from) {
+  const int32_t end = lengthOf(to);
+  for (int32_t i = lengthOf(from); i-- > 0;) {
+    const KelObj element = KelArrayGet(from, i);
+    KelArrayRemoveNth(from, i);
+    KelArrayInsert(to, end, element);
+  }
+}
+
+/* Splits the leaf of `path` if it is too large, and then each ancestor that becomes too large. If that fails,
+ * the tree is whole, but has a large node. */
 void splitFull(Path& path, const Key& kind) {
   for (size_t level = path.size(); level-- > 0;) {
     KelObj node = path[level].node;
     bool isLeaf = lengthOf(arrayOf(node, atoms::Kids)) == 0;
     BXAtom name = isLeaf ? kind.pairsName() : atoms::Kids;
-    int32_t unit = isLeaf ? 2 : 1, count = lengthOf(arrayOf(node, name)) / unit;
+    const KelObj content = arrayOf(node, name);
+    int32_t unit = isLeaf ? 2 : 1, count = lengthOf(content) / unit;
     if (count <= fullNode) return;
     KelObj later = splitOff(node, name, count / 2 * unit);
+    auto rejoinLater = onFailure([&] { rejoin(content, arrayOf(later, name)); });
     writeLimits(later, kind);
     if (level > 0) {
-      writeLimits(node, kind); /* now, since the parent's Limits are taken from these when it is split too */
       KelArrayInsert(arrayOf(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
+      rejoinLater.dismiss();
+      writeLimits(node, kind); /* now, since the parent's Limits are taken from these when it is split too */
       continue;
     }
     /* The root must remain the same object, so both halves become its kids. */
     KelObj earlier = splitOff(node, name, 0);
+    const auto rejoinEarlier = onFailure([&] { rejoin(content, arrayOf(earlier, name)); });
     writeLimits(earlier, kind);
-    KelDictRemove(node, name);
     KelObj kids = KelNewArray(KelObjGetDoc(node), false, 2);
     KelArrayPut(kids, 0, earlier);
     KelArrayPut(kids, 1, later);
     KelDictPut(node, atoms::Kids, kids);
+    if (isLeaf) KelDictRemove(node, name);
   }
 }
 

@@ -381,6 +381,30 @@ TEST(Trees, LoseNothingWhenTheRootIsSplitAtAnOddLeaf) {
   }
 }
 
+/* The document's table of objects has room for so many more, but not for what a split needs. */
+TEST(Trees, LoseNothingWhenASplitFails) {
+  for (const int names : {64, 96}) { /* as many as fit into the root, and into one of its leaves */
+    BXErrorCode error = err::badMasterIndex;
+    for (uint32_t room = 0; error; ++room) {
+      PDDoc doc = PDDocCreate();
+      const PDNameTree tree = PDNameTreeNew(doc);
+      const auto put = [&](int i) {
+        PDNameTreePut(tree, nameKey(doc, padded(i)), KelNewInteger(nullptr, false, i));
+      };
+      for (int i = 0; i < names; ++i) put(i);
+      KelDocument& objects = *PDDocGetKelDoc(doc);
+      objects.freeDirect = 0;
+      objects.direct.size = limits::objectNumber + 1 - room;
+      error = attempt([&] { put(names); });
+      for (int i = 0; i < names; ++i)
+        EXPECT_TRUE(PDNameTreeGet(tree, padded(i).data(), 6, nullptr))
+            << i << " of " << names << ", " << room;
+      PDDocClose(doc);
+      ASSERT_LT(room, 100u);
+    }
+  }
+}
+
 TEST(Trees, ListEveryNameToAProcedureThatRemovesIt) {
   TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
                {2, "<</Kids[]/Count 0>>"},
