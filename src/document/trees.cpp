@@ -278,6 +278,18 @@ Path searchPath(KelObj root, const Key& key) {
   }
 }
 
+/* The nodes of a tree, parents before their kids. */
+Vector<KelObj> nodesOf(KelObj root) {
+  Vector<KelObj> nodes;
+  walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+    nodes.push_back(node);
+    for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids)))
+      if (isDict(kid)) kids.push_back(kid);
+    return true;
+  });
+  return nodes;
+}
+
 /* Gives a tree new nodes in which each key can be found. Files have trees without Limits, with wrong ones, or
  * with keys out of order. Of pairs with the same key the first stays. */
 void rebuild(KelObj root, const Key& kind) {
@@ -287,13 +299,10 @@ void rebuild(KelObj root, const Key& kind) {
   };
   Map<Key, Place> places;
   const auto forEachPair = [&](auto&& visit) {
-    walkTree(root, [&](KelObj node, Vector<KelObj>& kids) {
+    for (KelObj node : nodesOf(root)) {
       const KelObj pairs = arrayOf(node, kind.pairsName());
       for (int32_t i = 0, count = pairCount(pairs); i < count; ++i) visit(pairs, 2 * i);
-      for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids)))
-        if (isDict(kid)) kids.push_back(kid);
-      return true;
-    });
+    }
   };
   forEachPair([&](KelObj pairs, int32_t index) {
     if (const KelObj key = KelArrayGet(pairs, index); kind.fits(key))
@@ -469,6 +478,43 @@ void PDTreeFill(KelObj tree, BXAtom pairsName, std::span<const DictEntry> pairs)
   }
   KelDictPut(tree, atoms::Kids, content);
   KelDictRemove(tree, pairsName);
+}
+
+bool PDNumTreeRenumber(KelObj tree, const HashMap<int32_t, DictEntry>& kept) {
+  const Vector<KelObj> nodes = nodesOf(tree);
+  const auto keyAt = [](KelObj pairs, int32_t pair) {
+    return asInteger(KelArrayGet(pairs, 2 * pair)).value_or(-1);
+  };
+  int32_t last = -1;
+  for (KelObj node : nodes) {
+    const KelObj pairs = arrayOf(node, atoms::Nums);
+    for (int32_t pair = 0, count = pairCount(pairs); pair < count; ++pair) {
+      const int32_t key = keyAt(pairs, pair);
+      if (key <= last) return false;
+      last = key;
+    }
+  }
+  /* Kids first, since a node's Limits come from them. */
+  const Key kind(0);
+  for (size_t i = nodes.size(); i-- > 0;) {
+    const KelObj pairs = arrayOf(nodes[i], atoms::Nums), kids = arrayOf(nodes[i], atoms::Kids);
+    Vector<int32_t> gone, emptied;
+    for (int32_t pair = 0, count = pairCount(pairs); pair < count; ++pair) {
+      const auto found = kept.find(keyAt(pairs, pair));
+      if (found == kept.end()) {
+        gone.insert(gone.end(), {2 * pair, 2 * pair + 1});
+      } else {
+        KelArrayPut(pairs, 2 * pair, found->second.key);
+        KelArrayPut(pairs, 2 * pair + 1, found->second.value);
+      }
+    }
+    removeElements(pairs, gone);
+    for (int32_t kid = 0, count = lengthOf(kids); kid < count; ++kid)
+      if (isEmpty(KelArrayGet(kids, kid), kind)) emptied.push_back(kid);
+    removeElements(kids, emptied);
+    if (i > 0) writeLimits(nodes[i], kind);
+  }
+  return true;
 }
 
 bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "document/name_tree_batch.h"
 #include "document/pages/page_labels.h"
 #include "document/trees.h"
@@ -545,6 +547,53 @@ TEST(PageLabels, AreNotWrittenAnewForPagesAtTheEnd) {
   EXPECT_EQ(labelOf(doc, 2), "iv");
   EXPECT_TRUE(KelObjEqual(tree(), treeBefore)); /* an update would hold each tree that was replaced */
   PDDocClose(doc);
+}
+
+/* One label for each page, as joined statements have them. */
+TEST(PageLabels, ChangeForeverWithoutFillingTheDocument) {
+  std::vector<std::string> expected;
+  std::string kids, ranges, flat, leaves;
+  std::map<int, std::string> objects = {{3, "<</Type/Page/Parent 2 0 R>>"}};
+  constexpr int pages = 200, perLeaf = 25;
+  for (int i = 0; i < pages; ++i) {
+    expected.push_back("p" + std::to_string(i));
+    kids += "3 0 R ";
+    ranges += std::to_string(i) + "<</P(" + expected.back() + ")>>";
+    if ((i + 1) % perLeaf != 0) continue;
+    const int leaf = 4 + i / perLeaf;
+    objects[leaf] =
+        "<</Nums[" + ranges + "]/Limits[" + std::to_string(i + 1 - perLeaf) + " " + std::to_string(i) + "]>>";
+    leaves += std::to_string(leaf) + " 0 R ";
+    flat += std::exchange(ranges, "");
+  }
+  objects[2] = "<</Type/Pages/Count " + std::to_string(pages) + "/Kids[" + kids + "]>>";
+  for (const std::string& content : {"/Nums[" + flat + "]", "/Kids[" + leaves + "]"}) {
+    objects[1] = "<</Type/Catalog/Pages 2 0 R/PageLabels<<" + content + ">>>>";
+    const TestDoc doc(objects);
+    std::vector<std::string> left = expected;
+    const PDNumTree tree = KelDictGet(doc.catalog(), atoms::PageLabels);
+    const PDPageLabel held = PDDocGetPageLabel(doc, pages - 1, nullptr);
+    const KelDoc kel = PDDocGetKelDoc(doc);
+    const uint32_t before = KelDocDirectSize(kel) + KelDocIndirectSize(kel);
+    std::minstd_rand random;
+    while (left.size() > 1) {
+      const auto any = [&] { return static_cast<int32_t>(random() % (left.size() - 1)); };
+      const int32_t from = any(), to = any(), gone = any();
+      PDDocMovePageLabels(doc, from, to < from ? to - 1 : to);
+      const std::string moved = left[static_cast<size_t>(from)];
+      left.erase(left.begin() + from);
+      left.insert(left.begin() + to, moved);
+      PDDocDeletePages(doc, gone, gone, nullptr, nullptr);
+      left.erase(left.begin() + gone);
+      for (size_t i = 0; i < left.size(); ++i) {
+        const auto index = static_cast<int32_t>(i);
+        ASSERT_EQ(labelOf(doc, index), left[i]);
+        ASSERT_TRUE(PDNumTreeGet(tree, index, nullptr));
+      }
+    }
+    EXPECT_LT(KelDocDirectSize(kel) + KelDocIndirectSize(kel), before + pages);
+    EXPECT_TRUE(KelObjEqual(PDDocGetPageLabel(doc, 0, nullptr), held));
+  }
 }
 
 TEST(PageLabels, TellWhatTheyWereMadeOf) {

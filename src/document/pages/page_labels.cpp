@@ -23,6 +23,7 @@ constexpr int64_t longestNumeral = 200; /* above this many letters a number is w
 struct Range {
   int32_t first;
   KelObj label;
+  int32_t key = -1; /* in the tree; -1 for a new range */
 };
 
 KelObj labelTree(PDDocRec& doc) { return dictOf(doc.catalog, atoms::PageLabels); }
@@ -35,7 +36,7 @@ Vector<Range> readRanges(PDDocRec& doc) {
   Vector<Range> ranges;
   for (const DictEntry& entry : treeEntries(labelTree(doc))) {
     const int32_t first = asInteger(entry.key).value_or(-1);
-    if (first >= 0 && isLabel(entry.value)) ranges.push_back({first, entry.value});
+    if (first >= 0 && isLabel(entry.value)) ranges.push_back({first, entry.value, first});
   }
   std::stable_sort(ranges.begin(), ranges.end(),
                    [](const Range& a, const Range& b) { return a.first < b.first; });
@@ -56,14 +57,28 @@ KelObj placeable(PDDocRec& doc, KelObj label) {
   return label.indirect && !isForeign ? label : KelObjCopy(label, doc.kel, isForeign);
 }
 
-/* Gives the PageLabels tree new ranges. The old ones stay if anything fails. */
-void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
+DictEntry pairOf(const Range& range) { return {KelNewInteger(nullptr, false, range.first), range.label}; }
+
+/* Gives the PageLabels tree new nodes, and leaves the old ones in the document. */
+void fillTree(PDDocRec& doc, const Vector<Range>& ranges) {
   Vector<DictEntry> pairs;
   for (const Range& range : ranges) {
     if (!pairs.empty() && KelIntegerValue(pairs.back().key) == range.first) pairs.pop_back();
-    pairs.push_back({KelNewInteger(doc.kel, false, range.first), range.label});
+    pairs.push_back(pairOf(range));
   }
   PDTreeFill(labelTree(doc), atoms::Nums, pairs);
+}
+
+/* Gives the PageLabels tree new ranges in place of `former`, which stay if anything fails. Its nodes stay
+ * too, since thousands of changes would fill the document's table of objects with new ones. */
+void writeRanges(PDDocRec& doc, const Vector<Range>& ranges, const Vector<Range>& former) {
+  HashMap<int32_t, DictEntry> kept;
+  for (const Range& range : ranges)
+    if (range.key >= 0) kept.emplace(range.key, pairOf(range));
+  const auto restore = onFailure([&] { fillTree(doc, former); });
+  if (!PDNumTreeRenumber(labelTree(doc), kept)) return fillTree(doc, ranges);
+  for (const Range& range : ranges)
+    if (range.key < 0) PDNumTreePut(labelTree(doc), range.first, range.label);
 }
 
 void notifyLabels(PDDocRec& doc, int32_t first) {
@@ -218,12 +233,13 @@ void deleteFrom(PDDocRec& doc, Vector<Range>& ranges, int32_t first, int32_t cou
     if (range.first < first) {
       left.push_back(range);
     } else if (range.first >= end) {
-      left.push_back({range.first - count, range.label});
+      left.push_back({range.first - count, range.label, range.key});
     } else {
       int64_t rangeEnd = i + 1 < ranges.size() ? ranges[i + 1].first : pagesBefore;
       if (rangeEnd <= end) continue;
       /* The range's pages after the deleted ones keep their labels. */
-      left.push_back({first, withStart(doc, range.label, startOf(range.label) + (end - range.first))});
+      const KelObj rest = withStart(doc, range.label, startOf(range.label) + (end - range.first));
+      left.push_back({first, rest, range.key});
     }
   }
   ranges = std::move(left);
@@ -248,11 +264,12 @@ void insertRange(PDDocRec& doc, Vector<Range>& ranges, int32_t page, KelObj labe
 void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count) {
   PDDocRec& it = checked(doc);
   if (!isDict(labelTree(it))) return;
-  Vector<Range> ranges = readRanges(it);
+  const Vector<Range> former = readRanges(it);
+  Vector<Range> ranges = former;
   const bool isUnchanged = !ranges.empty() && ranges[0].first == 0 && ranges.back().first <= after;
   if (!isUnchanged) {
     insertInto(it, ranges, after, count);
-    writeRanges(it, ranges);
+    writeRanges(it, ranges, former);
   }
   notifyLabels(it, 0);
 }
@@ -260,16 +277,18 @@ void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count) {
 void PDDocShiftPageLabelsForDelete(PDDoc doc, int32_t first, int32_t count) {
   PDDocRec& it = checked(doc);
   if (!isDict(labelTree(it))) return;
-  Vector<Range> ranges = readRanges(it);
+  const Vector<Range> former = readRanges(it);
+  Vector<Range> ranges = former;
   deleteFrom(it, ranges, first, count, PDDocGetNumPages(doc) + count);
-  writeRanges(it, ranges);
+  writeRanges(it, ranges, former);
   notifyLabels(it, 0);
 }
 
 void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
   PDDocRec& it = checked(doc);
   if (!isDict(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
-  Vector<Range> ranges = readRanges(it);
+  const Vector<Range> former = readRanges(it);
+  Vector<Range> ranges = former;
   const auto nextRange = [&](int32_t index) {
     return std::ranges::upper_bound(ranges, index, {}, &Range::first);
   };
@@ -285,7 +304,7 @@ void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
   deleteFrom(it, ranges, page, 1, pages);
   insertInto(it, ranges, after, 1);
   if (isLabel(own)) insertRange(it, ranges, after + 1, own, pages);
-  writeRanges(it, ranges);
+  writeRanges(it, ranges, former);
   notifyLabels(it, 0);
 }
 
