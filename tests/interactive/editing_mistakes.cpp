@@ -118,6 +118,10 @@ TEST(Threads, LoseTheBeadsThatAnotherTakes) {
   PDDocRemoveThread(doc, 0);
   EXPECT_EQ(beadsOf(heir).size(), 2u);
   EXPECT_TRUE(KelObjEqual(PDBeadGetThread(object(doc, 8)), heir));
+
+  PDThreadSetFirstBead(heir, kelNullObj);
+  EXPECT_TRUE(isNull(PDBeadGetThread(object(doc, 7))) && isNull(PDBeadGetThread(object(doc, 8))));
+  EXPECT_RAISE(err::badBead, PDThreadSetFirstBead(heir, KelNewInteger(nullptr, false, 3)));
 }
 
 TEST(DamagedOutlines, DestroyNoPages) {

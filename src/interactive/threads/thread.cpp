@@ -1,4 +1,6 @@
 /* Article threads, and the document's list of them. */
+#include <algorithm>
+
 #include "document/document.h"
 #include "document/host_text.h"
 #include "interactive/object_lists.h"
@@ -88,8 +90,14 @@ PDBead PDThreadGetFirstBead(PDThread thread) { return KelDictGet(PDThreadFromKel
 
 void PDThreadSetFirstBead(PDThread thread, PDBead bead) {
   edge([&] {
+    require(isNull(bead) || isDict(bead), err::badBead);
     const PDThread formerThread = PDBeadGetThread(bead);
+    const Vector<PDBead> formerBeads = beadsOf(thread);
     startThreadAt(thread, bead);
+    /* More beads than the first can name their thread, and must not go on doing so when they leave it. */
+    if (std::ranges::none_of(formerBeads, [&](PDBead former) { return KelObjEqual(former, bead); }))
+      for (PDBead former : formerBeads)
+        if (KelObjEqual(entryOf(former, atoms::T), thread)) KelDictRemove(former, atoms::T);
     if (!isDict(formerThread) || KelObjEqual(formerThread, thread)) return;
     /* The former thread must not keep the ring, since removing that thread would destroy the beads. */
     for (PDBead member : beadsOf(thread)) {
