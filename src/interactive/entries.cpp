@@ -1,5 +1,7 @@
 #include "interactive/entries.h"
 
+#include <algorithm>
+
 #include "document/globals.h"
 #include "document/host_text.h"
 #include "objects/accessors.h"
@@ -31,7 +33,7 @@ std::optional<PDColorValueRec> colorEntry(KelObj dict) {
   BXFixed* component = color.components;
   for (KelObj number : elementsOf(array)) {
     if (!isNumber(number)) return std::nullopt;
-    *component++ = KelNumberToFixedClamped(number);
+    *component++ = std::clamp(KelNumberToFixedClamped(number), 0, fixedOne);
   }
   PDColorValueConvert(color, kPDDeviceRGB);
   color.components[3] = 0;
@@ -47,6 +49,7 @@ void putColorEntry(KelObj dict, const PDColorValueRec& rgb) {
 const PDColorValueRec& checkedRGB(const PDColorValueRec* color) {
   require(color);
   require(color->space == kPDDeviceRGB, err::colorNotRGB);
+  for (int i = 0; i < 3; ++i) require(color->components[i] >= 0 && color->components[i] <= fixedOne);
   return *color;
 }
 

@@ -54,6 +54,7 @@ TEST(Annotations, ColorsAreReadAsRGBAndTheDefaultIsNotStored) {
   const std::pair<const char*, std::vector<BXFixed>> cases[] = {{"/C[0.5]", {one / 2, one / 2, one / 2}},
                                                                 {"/C[1 0 1]", {one, 0, one}},
                                                                 {"/C[1 0 0 0]", {0, one, one}},
+                                                                {"/C[255 0 -1]", {one, 0, 0}},
                                                                 {"/C[]", {one, one, 0x9999}},
                                                                 {"/C[1 1]", {one, one, 0x9999}}};
   for (const auto& [entry, expected] : cases) {
@@ -297,6 +298,8 @@ TEST(Annotations, SettersWriteTheirEntriesAndEmptyValuesRemoveThem) {
   PDAnnotSetTitle(popup, "me", 2);
   PDAnnotSetDate(popup, &date);
   PDLinkAnnotRemoveAction(annot);
+  date.month = 13;
+  EXPECT_RAISE(err::badParameter, PDAnnotSetDate(popup, &date));
   EXPECT_TRUE(stringOf(annot, atoms::M).starts_with("D:20050102030405"));
   PDAnnotSetDate(popup, nullptr);
   EXPECT_FALSE(PDAnnotGetDate(annot, &date));

@@ -173,6 +173,11 @@ TEST(Bookmarks, SettersWriteTheirEntriesAndDefaultsRemoveThem) {
 
   PDColorValueRec color;
   EXPECT_TRUE(PDBookmarkGetColor(item, &color));
+  for (BXFixed beyond : {-1, (1 << 16) + 1}) {
+    color.components[1] = beyond;
+    EXPECT_RAISE(err::badParameter, PDBookmarkSetColor(item, &color));
+  }
+  color.components[1] = 0;
   color.components[0] = 1; /* as good as black */
   PDBookmarkSetColor(item, &color);
   PDBookmarkSetFlags(item, 0);

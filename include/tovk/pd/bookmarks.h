@@ -93,7 +93,7 @@ TOVK_API BXBool PDBookmarkIsOpen(PDBookmark bookmark);
 TOVK_API void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open);
 /* The color as RGB. Without one, returns 0 and black. */
 TOVK_API BXBool PDBookmarkGetColor(PDBookmark bookmark, PDColorValue color);
-/* Sets the color of the title. Raises kBXErrColorNotRGB for another space. Black removes the entry. */
+/* Sets the color of the title. Raises the errors of PDAnnotSetColor. Black removes the entry. */
 TOVK_API void PDBookmarkSetColor(PDBookmark bookmark, const PDColorValueRec* color);
 /* The style of the title: kPDBookmarkItalic, kPDBookmarkBold, both or 0. */
 TOVK_API int32_t PDBookmarkGetFlags(PDBookmark bookmark);

@@ -122,10 +122,14 @@ BXBool PDAnnotGetDate(PDAnnot annot, BXTimeRec* date) {
 void PDAnnotSetDate(PDAnnot annot, const BXTimeRec* date) {
   edge([&] {
     const PDAnnot owner = PDAnnotPopupOwner(annot);
+    char text[dateBufferSize];
+    if (date) {
+      PDFormatDateString(*date, text, sizeof text);
+      BXTimeRec readBack;
+      require(PDParseDateString(text, &readBack)); /* a 13th month would be stored, but not be read */
+    }
     changeAnnot(owner, atoms::M, [&] {
       if (!date) return KelDictRemove(owner, atoms::M);
-      char text[dateBufferSize];
-      PDFormatDateString(*date, text, sizeof text);
       putString(owner, atoms::M, text);
     });
   });
