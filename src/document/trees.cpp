@@ -422,22 +422,27 @@ bool isEmpty(KelObj node, const Key& kind) {
   return pairCount(arrayOf(node, kind.pairsName())) == 0 && lengthOf(arrayOf(node, atoms::Kids)) == 0;
 }
 
-/* Whether the Limits on a path, which leads to a leaf, hold what is below them and nothing else. */
-bool isOrderly(const Path& path, const Key& kind) {
-  if (path.size() == 1) return true; /* some files have all their names in the root, which has no Limits */
+/* Whether the leaf where `key` was found is sorted, and the Limits above it hold what is below them and
+ * nothing else. */
+bool isOrderly(const Found& found, const Key& key) {
+  const Path& path = found.path;
+  const KelObj pairs = arrayOf(path.back().node, key.pairsName());
+  /* Some files have all their names in the root. To look at each would be slow, so it counts as sorted if a
+   * binary search finds the key. */
+  if (path.size() == 1) return placeFor(pairs, key) == found.pair;
   for (size_t level = path.size(); level-- > 1;) {
     const KelObj siblings = arrayOf(path[level - 1].node, atoms::Kids);
-    if (!isBetweenNeighbors(siblings, path[level].index, kind) || !keepsLimits(path[level].node, kind))
+    if (!isBetweenNeighbors(siblings, path[level].index, key) || !keepsLimits(path[level].node, key))
       return false;
   }
-  return isSorted(arrayOf(path.back().node, kind.pairsName()), kind);
+  return isSorted(pairs, key);
 }
 
 void PDTreeRemove(KelObj root, const Key& key) {
   require(isDict(root));
   Found found = find(root, key);
   if (found.pair < 0) return;
-  if (!isOrderly(found.path, key)) {
+  if (!isOrderly(found, key)) {
     rebuild(root, key);
     found = find(root, key);
   }

@@ -122,6 +122,9 @@ TEST(Trees, OddOnesAreEnumeratedOnceWhenPairsAreRemoved) {
   };
   PDNameTreeEnum(job.tree, removeFirst, &job);
   EXPECT_EQ(job.calls, 100);
+  std::vector<int> left;
+  PDNameTreeEnum(job.tree, collectInts, &left);
+  EXPECT_TRUE(std::ranges::is_sorted(left));
 }
 
 TEST(Trees, ThatLeadBackToThemselvesEnd) {
