@@ -86,7 +86,7 @@ TOVK_API void PDAnnotSetFlags(PDAnnot annot, uint32_t flags);
 /* The color as RGB. Without one, returns 0 and the default: light yellow for notes, else black. */
 TOVK_API BXBool PDAnnotGetColor(PDAnnot annot, PDColorValue color);
 /* Sets the color; that of a pop-up itself, not of its parent. Raises kBXErrColorNotRGB for another space, and
- * kBXErrBadParameter for a component beyond 0 to 1. The default color removes the entry. */
+ * kBXErrBadParameter for a component outside 0 to 1. The default color removes the entry. */
 TOVK_API void PDAnnotSetColor(PDAnnot annot, const PDColorValueRec* color);
 /* The title, usually the author's name. Copies at most `size` - 1 bytes of PDF text and a zero, and returns
  * the number of bytes copied. With a NULL buffer, returns the whole length. */
@@ -96,7 +96,8 @@ TOVK_API void PDAnnotSetTitle(PDAnnot annot, const char* title, int32_t length);
 /* The date of the last change, in the time zone that it names. Returns 0, and leaves `date` as it is, when
  * there is none or the text is not a PDF date. */
 TOVK_API BXBool PDAnnotGetDate(PDAnnot annot, BXTimeRec* date);
-/* Sets the date of the last change. NULL removes it. Raises kBXErrBadParameter for one that cannot be. */
+/* Sets the date of the last change. NULL removes it. Raises kBXErrBadParameter for a date that does not
+ * exist. */
 TOVK_API void PDAnnotSetDate(PDAnnot annot, const BXTimeRec* date);
 
 /* ---- Notes ---- */

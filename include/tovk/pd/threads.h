@@ -46,7 +46,7 @@ TOVK_API PDThread PDThreadFromKelObj(KelObj obj);
 /* The bead at which the article starts; the null object for an empty thread. */
 TOVK_API PDBead PDThreadGetFirstBead(PDThread thread);
 /* Makes the article start at `bead`, whose whole ring then belongs to the thread, and to no other. The null
- * object empties the thread. Raises kBXErrBadBead for anything else that is no dictionary. */
+ * object empties the thread. Raises kBXErrBadBead for any other object that is no dictionary. */
 TOVK_API void PDThreadSetFirstBead(PDThread thread, PDBead bead);
 /* Copies at most `size` - 1 bytes of an entry such as "Title" and a zero, and returns the number of bytes
  * copied. With a NULL buffer, returns the whole length. 0 when there is no such entry. */

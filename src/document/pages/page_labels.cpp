@@ -69,8 +69,8 @@ void fillTree(PDDocRec& doc, const Vector<Range>& ranges) {
   PDTreeFill(labelTree(doc), atoms::Nums, pairs);
 }
 
-/* Gives the PageLabels tree new ranges in place of `former`, which stay if anything fails. Its nodes stay
- * too, since thousands of changes would fill the document's table of objects with new ones. */
+/* Gives the PageLabels tree new ranges in place of `former`, which are written back if anything fails. Its
+ * nodes stay, since thousands of changes would fill the document's table of objects with new ones. */
 void writeRanges(PDDocRec& doc, const Vector<Range>& ranges, const Vector<Range>& former) {
   HashMap<int32_t, DictEntry> kept;
   for (const Range& range : ranges)
