@@ -2,8 +2,9 @@
  *
  * A selection holds numbers of words, and no words. Each call takes the visible words of its page from one of
  * the document's own finders (PDDocGetWordFinder), and raises kBXErrBadParameter when a finder of
- * another version still has a word list acquired. After an edit of the page, the numbers may mean other
- * words. Once its page or its document is gone, a selection is empty; it must still be destroyed.
+ * another version still has a word list acquired. After an edit of the page, and after a layer was shown or
+ * hidden, the numbers may mean other words: make the selection anew. Once its page or its document is gone, a
+ * selection is empty; it must still be destroyed.
  *
  * The calls with "Host" or "Ex" in their names count the bytes of host text, the others those of UTF-16.
  * Every creator returns a selection that the caller destroys, or NULL when an argument is NULL or nothing is

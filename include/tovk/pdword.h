@@ -24,7 +24,8 @@ typedef struct PDStyleRec* PDStyle;
 /* ---- Finders ---- */
 
 /* Creation flags. The table sorted by place goes from block to block, and the cells of a printed table may be
- * blocks of their own: to find rows, compare the words' quads. */
+ * blocks of their own: to find rows, compare the words' quads. In a tagged document, it has the order of the
+ * content. */
 enum {
   kPDWordFinderXYTable = 0x4,        /* word lists come with a table sorted by place */
   kPDWordFinderOrderTable = 0x8,     /* word lists come with a table in reading order */
@@ -84,7 +85,8 @@ TOVK_API uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder);
 
 /* ---- Word lists ---- */
 
-/* Finds the words of a page, including those in hidden layers; release them with PDWordFinderReleaseWordList.
+/* Finds the words of a page, including those in hidden layers and in annotations that are not drawn because
+ * of their flag NoView; release them with PDWordFinderReleaseWordList.
  * Stores the first word (unless there is none), the tables that the creation flags ask for, and the count;
  * the last three pointers may be NULL. A NULL finder or `first`, a negative page and a finder without a
  * document give a count of 0 and nothing to release, or raise kBXErrBadParameter when `count` is NULL. A page

@@ -78,10 +78,12 @@ TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 
 /* ---- Warnings ---- */
 
-/* What a handler can ask for. */
+/* What a handler can ask for. A file that is repaired while it is opened sends no warning. */
 enum {
-  kBXWarningHeader = 1,   /* a file's header has no valid version */
-  kBXWarningFile = 2,     /* a damaged or odd file, while it is opened or saved */
+  kBXWarningHeader = 1, /* a file's header has no valid version */
+  /* While a file is opened: a cross-reference table is empty, does not begin with object 0, or has a negative
+   * offset. While it is saved: the header had no version, or a key is longer than its encryption allows. */
+  kBXWarningFile = 2,
   kBXWarningDocument = 8, /* document information, metadata, OPI dictionaries */
   kBXWarningContent = 16, /* page contents */
   kBXWarningFont = 32

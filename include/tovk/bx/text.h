@@ -117,7 +117,8 @@ TOVK_API void BXTextSetLanguage(BXText text, uint16_t language);
 /* Sets the country code. */
 TOVK_API void BXTextSetCountry(BXText text, uint16_t country);
 
-/* A host encoding that can hold what any of them can hold of the text: the preferred one when it can. */
+/* A host encoding that can hold what any of them can hold of the text: the preferred one when it can. For
+ * Unicode text it is never PDFDocEncoding, even if that is preferred. */
 TOVK_API uint32_t BXTextGetBestEncoding(BXText text, uint32_t preferred);
 /* Returns a script whose encoding can hold the text: the preferred one if it can. */
 TOVK_API int32_t BXTextGetBestScript(BXText text, int32_t preferred);

@@ -208,8 +208,10 @@ TOVK_API BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAt
 /* Values of PDPageStmToken.type. A name, an operator or a delimiter is a kPDTokenText. */
 enum { kPDTokenNone = 0, kPDTokenInteger = 1, kPDTokenReal = 2, kPDTokenText = 4, kPDTokenString = 5 };
 
-enum { kPDTokenHexadecimal = 0x1 };  /* a token's flag: the string was written in hexadecimal */
-enum { kPDTokenSkipComments = 0x1 }; /* a flag of PDPageStmGetToken; without it a comment is a text token */
+enum { kPDTokenHexadecimal = 0x1 }; /* a token's flag: the string was written in hexadecimal */
+/* A flag of PDPageStmGetToken. Without it, the first word of a comment comes as a text token that begins with
+ * "%", and the rest of the line as ordinary tokens. */
+enum { kPDTokenSkipComments = 0x1 };
 
 typedef struct PDPageStmToken {
   uint32_t size; /* ignored */

@@ -113,8 +113,8 @@ TOVK_API int32_t PDSysFontGetCreateFlags(PDSysFont font, PDSysEncoding encoding)
 /* Returns 0 when the font can be used with the encoding, and -1 when it cannot. Returns 1 when it can, but a
  * viewer finds the glyphs reliably only if the font is embedded. That holds for a multi-byte encoding with a
  * TrueType font, and for a CJK CMap with a CID-keyed font that has a character collection of its own. Returns
- * -1 for a Type 1 font with a CJK CMap too, since it lacks nearly all the characters, although a PDEFont can
- * be made of them. */
+ * -1 for a Type 1 font with a CJK CMap too, since it lacks nearly all the characters, and for a TrueType font
+ * with an encoding that has Differences, although a PDEFont can be made of them. */
 TOVK_API int32_t PDSysFontVerifyEncoding(PDSysFont font, PDSysEncoding encoding);
 
 /* ---- Objects of the font technology layer, for clients that reach it by name ---- */

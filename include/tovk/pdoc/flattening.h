@@ -1,7 +1,10 @@
 /* Flattening: turning optional content into ordinary content.
  *
  * What the context draws stays and loses its membership; what it hides is deleted. Annotations follow the
- * group states alone. All three return whether any content or annotation changed. */
+ * group states alone. All three return whether any content or annotation changed.
+ *
+ * First call PDOCContextApplyAutoStateChanges with the event View (or Print), or a layer that is meant for
+ * print only may become visible for good. */
 #ifndef TOVK_PDOC_FLATTENING_H
 #define TOVK_PDOC_FLATTENING_H
 
