@@ -95,6 +95,26 @@ TEST(Colors, ConvertByProfile) {
              "same family");
 }
 
+TEST(Colors, MatchMeasuredPrints) {
+  const ColorSpaceRef rgb = standard(color::Space::rgb), cmyk = standard(color::Space::cmyk);
+  const ColorSpaceRef lab = standard(color::Space::lab);
+  /* Measured for FOGRA39, relative to the paper. */
+  const struct {
+    Color inks, lab;
+  } tints[] = {
+      {{0.4f, 0, 0.4f, 0}, {81, -20, 13}},       {{0.7f, 0, 0.4f, 0}, {68, -36, -5}},
+      {{0.7f, 0.2f, 0.7f, 0.2f}, {52, -27, 16}}, {{0.7f, 0.7f, 0, 0}, {43, 19, -37}},
+      {{0.2f, 0.2f, 0.2f, 0}, {82, 3, 3}},       {{0, 0, 0, 0.4f}, {73, 0, 0}},
+  };
+  for (const auto& tint : tints)
+    expectNear(ConvertOneColor(cmyk, lab, tint.inks, {.intent = color::Intent::absoluteColorimetric}),
+               tint.lab, 3, "tint");
+  for (const Color& vivid : {Color{0.2f, 0.4f, 0.8f}, Color{0, 0.8f, 1}, Color{0.4f, 0.85f, 1}})
+    EXPECT_NEAR(ConvertOneColor(cmyk, lab, ConvertOneColor(rgb, cmyk, vivid, {}), {})[0],
+                ConvertOneColor(rgb, lab, vivid, {})[0], 6)
+        << "a color that no inks can make keeps its lightness";
+}
+
 TEST(Colors, MakeCalibratedProfiles) {
   const color::CalRgb wide{{0.9505f, 1, 1.089f},
                            {0, 0, 0},
