@@ -136,6 +136,33 @@ TEST(Colors, MakeCalibratedProfiles) {
   EXPECT_FALSE(color::Profile::fromIcc(std::vector<uint8_t>(5000, 7)));
 }
 
+TEST(Colors, CopiesOfAProfileShareATransform) {
+  const auto fromData = [](const color::ProfileRef& profile) {
+    return color::Profile::fromIcc(profile->data());
+  };
+  const auto calibrated = [](float gamma) {
+    return color::Profile::make(color::CalGray{{0.9505f, 1, 1.089f}, {0, 0, 0}, gamma});
+  };
+  const color::ProfileRef &sRgb = color::Profile::sRgb(), &sGray = color::Profile::sGray();
+  const struct {
+    color::ProfileRef first, second;
+    bool shared;
+  } cases[] = {
+      {fromData(sRgb), fromData(sRgb), true},
+      {calibrated(2), calibrated(2), true},
+      {fromData(sRgb), fromData(sGray), false},
+      {calibrated(2), calibrated(3), false},
+      {sGray, calibrated(2), false},
+      {sGray, color::Profile::lab(), false},
+  };
+  for (const auto& c : cases) {
+    const auto transform = [](const color::ProfileRef& from) {
+      return color::Transform::get(from, color::Profile::press(), color::Intent::perceptual);
+    };
+    EXPECT_EQ(transform(c.first).get() == transform(c.second).get(), c.shared) << &c - cases;
+  }
+}
+
 TEST(Colors, FindInstalledProfiles) {
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("icc-" + std::to_string(getpid()));
