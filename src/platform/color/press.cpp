@@ -143,7 +143,8 @@ class Press {
     const Inks without = solve(wanted, {0.3, 0.3, 0.3, 0});
     const double gray = std::min({without[0], without[1], without[2]});
     Inks start = without;
-    start[3] = gray > 0.2 ? std::pow((gray - 0.2) / 0.8, 1.5) : 0;
+    constexpr double mostBlack = 0.97; /* solid black would leave dark colors no room for their hue */
+    start[3] = gray > 0.2 ? mostBlack * std::pow((gray - 0.2) / 0.8, 1.5) : 0;
     return start[3] > 0 ? solve(wanted, start) : without;
   }
 
