@@ -68,7 +68,9 @@ void DeletedAnnots::add(KelObj page) {
 }
 
 void DeletedAnnots::addAnnot(KelObj annot) {
-  if (mayBeReferredTo(annot)) annots_.push_back(annot);
+  /* Some files make a field with kids a widget too. It goes with the last kid. */
+  const bool hasKids = lengthOf(arrayOf(annot, atoms::Kids)) > 0;
+  if (mayBeReferredTo(annot) && !hasKids) annots_.push_back(annot);
 }
 
 void DeletedAnnots::destroy() {
