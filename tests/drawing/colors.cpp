@@ -95,6 +95,26 @@ TEST(Colors, ConvertByProfile) {
              "same family");
 }
 
+TEST(Colors, MatchMeasuredPrints) {
+  const ColorSpaceRef rgb = standard(color::Space::rgb), cmyk = standard(color::Space::cmyk);
+  const ColorSpaceRef lab = standard(color::Space::lab);
+  /* Measured for FOGRA39, relative to the paper. */
+  const struct {
+    Color inks, lab;
+  } tints[] = {
+      {{0.4f, 0, 0.4f, 0}, {81, -20, 13}},       {{0.7f, 0, 0.4f, 0}, {68, -36, -5}},
+      {{0.7f, 0.2f, 0.7f, 0.2f}, {52, -27, 16}}, {{0.7f, 0.7f, 0, 0}, {43, 19, -37}},
+      {{0.2f, 0.2f, 0.2f, 0}, {82, 3, 3}},       {{0, 0, 0, 0.4f}, {73, 0, 0}},
+  };
+  for (const auto& tint : tints)
+    expectNear(ConvertOneColor(cmyk, lab, tint.inks, {.intent = color::Intent::absoluteColorimetric}),
+               tint.lab, 3, "tint");
+  for (const Color& vivid : {Color{0.2f, 0.4f, 0.8f}, Color{0, 0.8f, 1}, Color{0.4f, 0.85f, 1}})
+    EXPECT_NEAR(ConvertOneColor(cmyk, lab, ConvertOneColor(rgb, cmyk, vivid, {}), {})[0],
+                ConvertOneColor(rgb, lab, vivid, {})[0], 6)
+        << "a color that no inks can make keeps its lightness";
+}
+
 TEST(Colors, MakeCalibratedProfiles) {
   const color::CalRgb wide{{0.9505f, 1, 1.089f},
                            {0, 0, 0},
@@ -114,6 +134,33 @@ TEST(Colors, MakeCalibratedProfiles) {
   EXPECT_TRUE(again->isOutput());
   EXPECT_FALSE(color::Profile::fromIcc({data.data(), 100}));
   EXPECT_FALSE(color::Profile::fromIcc(std::vector<uint8_t>(5000, 7)));
+}
+
+TEST(Colors, CopiesOfAProfileShareATransform) {
+  const auto fromData = [](const color::ProfileRef& profile) {
+    return color::Profile::fromIcc(profile->data());
+  };
+  const auto calibrated = [](float gamma) {
+    return color::Profile::make(color::CalGray{{0.9505f, 1, 1.089f}, {0, 0, 0}, gamma});
+  };
+  const color::ProfileRef &sRgb = color::Profile::sRgb(), &sGray = color::Profile::sGray();
+  const struct {
+    color::ProfileRef first, second;
+    bool shared;
+  } cases[] = {
+      {fromData(sRgb), fromData(sRgb), true},
+      {calibrated(2), calibrated(2), true},
+      {fromData(sRgb), fromData(sGray), false},
+      {calibrated(2), calibrated(3), false},
+      {sGray, calibrated(2), false},
+      {sGray, color::Profile::lab(), false},
+  };
+  for (const auto& c : cases) {
+    const auto transform = [](const color::ProfileRef& from) {
+      return color::Transform::get(from, color::Profile::press(), color::Intent::perceptual);
+    };
+    EXPECT_EQ(transform(c.first).get() == transform(c.second).get(), c.shared) << &c - cases;
+  }
 }
 
 TEST(Colors, FindInstalledProfiles) {

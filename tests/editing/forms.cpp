@@ -276,9 +276,10 @@ TEST(Forms, TakeManyInsertionsInLinearTime) {
 
 TEST(DeletedPages, TakeTheirTextsWithThem) {
   const TestDoc doc(
-      withPages("/AcroForm<</Fields[11 0 R 20 0 R 21 0 R]/CO[11 0 R]>>/StructTreeRoot 30 0 R/Threads[40 0 R]",
-                {"/Annots[12 0 R 14 0 R 16 0 R]/StructParents 0",
-                 "/Annots[10 0 R 11 0 R 13 0 R 15 0 R 16 0 R]/StructParents 1"},
+      withPages("/AcroForm<</Fields[11 0 R 20 0 R 21 0 R 17 0 R]/CO[11 0 R]>>/StructTreeRoot 30 0 R"
+                "/Threads[40 0 R]",
+                {"/Annots[12 0 R 14 0 R 16 0 R 18 0 R]/StructParents 0",
+                 "/Annots[10 0 R 11 0 R 13 0 R 15 0 R 16 0 R 17 0 R]/StructParents 1"},
                 {{10, "<</Subtype/Text/Contents(secret)>>"},
                  {11, "<</Subtype/Widget/T(a)/FT/Tx/V(secret)>>"},
                  {12, "<</Subtype/Text/Contents(kept)/IRT 10 0 R/A<</S/ResetForm/Fields[11 0 R]>>>>"},
@@ -286,6 +287,8 @@ TEST(DeletedPages, TakeTheirTextsWithThem) {
                  {14, "<</Subtype/Widget/Parent 20 0 R>>"},
                  {15, "<</Subtype/Widget/Parent 22 0 R>>"},
                  {16, "<</Subtype/Stamp/Contents(on both)>>"},
+                 {17, "<</Subtype/Widget/T(e)/V(kept)/Kids[18 0 R]>>"},
+                 {18, "<</Subtype/Widget/Parent 17 0 R>>"},
                  {20, "<</T(b)/FT/Btn/Opt[(x)(y)]/Kids[13 0 R 14 0 R]>>"},
                  {21, "<</T(c)/Kids[22 0 R]>>"},
                  {22, "<</T(d)/FT/Tx/V(secret)/Parent 21 0 R/Kids[15 0 R]>>"},
@@ -299,7 +302,8 @@ TEST(DeletedPages, TakeTheirTextsWithThem) {
                  {42, "<</N 41 0 R/V 41 0 R/P 3 0 R/R[0 0 2 2]>>"}}));
   PDDocDeletePages(doc, 1, 1, nullptr, nullptr);
   EXPECT_EQ(savedBytes(doc).find("secret"), std::string::npos);
-  EXPECT_EQ(show(at(doc.catalog(), "AcroForm")), "<CO=[] Fields=[<FT=Btn Kids=[<>] Opt=[(y)] T=(b)>]>");
+  EXPECT_EQ(show(at(doc.catalog(), "AcroForm")),
+            "<CO=[] Fields=[<FT=Btn Kids=[<>] Opt=[(y)] T=(b)> <Kids=[<>] T=(e) V=(kept)>]>");
   EXPECT_EQ(show(onPage(doc, 0, "Annots/2")), "<Contents=(on both)>");
   EXPECT_EQ(show(at(doc.catalog(), "StructTreeRoot/K/K/S")), "P");
   EXPECT_EQ(show(at(doc.catalog(), "Threads")), "[<F=<N=^ R=[0 0 2 2] T=^ V=^>>]");

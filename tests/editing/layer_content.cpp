@@ -213,6 +213,31 @@ TEST(Flattening, NothingKeepsAHiddenNoteInTheFile) {
   EXPECT_EQ(bytesOf(folder / "flat.pdf").find("secret"), std::string::npos);
 }
 
+TEST(Flattening, HiddenFieldsLeaveTheFormAndTheFile) {
+  const Folder folder;
+  {
+    const LayeredDoc doc = pagesWith("",
+                                     {{30, "<</Subtype/Widget/Rect[0 0 9 9]/OC@b/FT/Tx/T(one)/V(secret)>>"},
+                                      {31, "<</FT/Tx/T(two)/V(both)/Kids[32 0 R 33 0 R]>>"},
+                                      {32, "<</Subtype/Widget/Rect[0 0 9 9]/OC@b/Parent 31 0 R>>"},
+                                      {33, "<</Subtype/Widget/Rect[0 0 9 9]/Parent 31 0 R>>"},
+                                      {34, "<</FT/Btn/T(three)/V/secret/Kids[35 0 R]>>"},
+                                      {35, "<</Subtype/Widget/Rect[0 0 9 9]/OC@b/Parent 34 0 R>>"},
+                                      {36, "<</Fields[30 0 R 31 0 R 34 0 R]/CO[30 0 R 31 0 R]>>"}},
+                                     "30 0 R 32 0 R 33 0 R 35 0 R");
+    KelDictPut(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::AcroForm, doc.object(36));
+    EXPECT_TRUE(PDDocFlattenOC(doc, nullptr));
+    for (const auto& [holder, key, kept] :
+         {std::tuple(36, atoms::Fields, 31), {36, atoms::CO, 31}, {31, atoms::Kids, 33}}) {
+      const KelObj left = entryOf(doc.object(holder), key);
+      EXPECT_EQ(lengthOf(left), 1);
+      EXPECT_TRUE(sameObject(KelArrayGet(left, 0), doc.object(kept)));
+    }
+    save(doc, folder / "flat.pdf");
+  }
+  EXPECT_EQ(bytesOf(folder / "flat.pdf").find("secret"), std::string::npos);
+}
+
 TEST(Flattening, AGlyphFindsItsResourcesInTheFontToo) {
   const LayeredDoc doc = pagesWith(
       "BT/T 1 Tf(a)Tj ET",

@@ -9,6 +9,7 @@
 #include "fonts/cff/writer.h"
 #include "fonts/sfnt/truetype.h"
 #include "fonts/small_font.h"
+#include "graphics/conversion/kel_streams.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/type_tests.h"
@@ -226,6 +227,19 @@ Objects pageWithTrueType(const std::string& tag, const Vector<uint16_t>& glyphs,
                   {{4, "<</Type/Font/Subtype/TrueType/BaseFont/" + tag + "+X/FontDescriptor 5 0 R>>"},
                    {5, "<</Type/FontDescriptor/FontName/" + tag + "+X/FontFile2 6 0 R>>"},
                    {6, streamOf("", std::string(program.begin(), program.end()))}});
+}
+
+TEST(Optimizing, MergedCIDFontsListTheCIDsOfBoth) {
+  const auto pageWithCIDs = [](const Vector<uint16_t>& glyphs, const std::string& bits) {
+    Objects objects = pageWithCIDFont("", "/FontFile2 7 0 R/CIDSet 8 0 R");
+    objects[7] = pageWithTrueType("AAAAAA", glyphs, {})[6];
+    objects[8] = streamOf("", bits);
+    return objects;
+  };
+  const TestDoc target(pageWithCIDs({1}, "\xC0"));
+  insertPages(target, TestDoc(pageWithCIDs({2}, "\xA0\x01")));
+  const KelObj merged = onPage(target, 1, "Resources/Font/F/DescendantFonts/0/FontDescriptor/CIDSet");
+  EXPECT_EQ(ReadDecodedData(merged, 9), (Vector<uint8_t>{0xE0, 1}));
 }
 
 TEST(Optimizing, TrueTypeSubsetsShareOneProgramIfTheirCodesAgree) {

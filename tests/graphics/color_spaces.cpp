@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "document/preferences.h"
 #include "drawn_page.h"
 #include "graphics/color/color_settings.h"
@@ -227,6 +229,15 @@ TEST(ColorSpaces, ReadAnUnusableProfileOnlyOnce) {
                  {profileStream("/N 1")});
   page.draw();
   EXPECT_EQ(page.faults, std::vector{err::badColorSpace});
+}
+
+TEST(ColorSpaces, OfManyPagesStayWithinTheCache) {
+  constexpr int count = 1500;
+  constexpr size_t most = 24 << 20;
+  const ObjectsDoc doc(std::vector<std::string>(count, "[/CalRGB<<" + whitePoint + "/Gamma[2.2 2.2 2.2]>>]"));
+  const size_t before = mallinfo2().uordblks;
+  for (int i = 0; i < count; ++i) Resource<ColorSpace>(doc.object(10 + i));
+  EXPECT_LT(mallinfo2().uordblks, before + most);
 }
 
 TEST(ColorSpaces, FormNoChainsOfAlternates) {

@@ -22,7 +22,7 @@ TOVK_API BXBool PDPageFlattenOC(PDPage page, PDOCContext context);
 /* Flattens all pages, then removes all groups and configurations. A NULL context stands for the document's
  * own. Returns 0, and does nothing, for a NULL document and without the permission to modify it. When it
  * raises, the groups stay and the document is flattened in part. Hidden content leaves the file with the next
- * full save; its Alt and ActualText in the structure tree stay. */
+ * full save; its Alt and ActualText in the structure tree stay. A form field goes with its last widget. */
 TOVK_API BXBool PDDocFlattenOC(PDDoc doc, PDOCContext context);
 
 #endif

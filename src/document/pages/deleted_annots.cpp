@@ -17,14 +17,15 @@ bool mayBeReferredTo(KelObj annot) {
          subtype != atoms::Link;
 }
 
-/* The annotations that several pages list, as only damaged files have them. */
+/* The annotations that several pages list, as only damaged files have them. Those that only removed pages
+ * list do not count. */
 struct SharedAnnots {
   void find(PDDoc doc, const Vector<KelObj>& removed) {
     Visited listed;
     const auto count = [&](KelObj annot) {
       if (!listed.first(annot)) annots.first(annot);
     };
-    for (KelObj annot : removed) count(annot);
+    for (KelObj annot : removed) listed.first(annot);
     walkTree(doc->pagesRoot, [&](KelObj node, Vector<KelObj>& kids) {
       for (KelObj kid : elementsOf(arrayOf(node, atoms::Kids))) kids.push_back(kid);
       for (KelObj annot : elementsOf(arrayOf(node, atoms::Annots))) count(annot);
@@ -64,8 +65,13 @@ DeletedAnnots::DeletedAnnots(PDDoc doc) : doc_(doc) {
 }
 
 void DeletedAnnots::add(KelObj page) {
-  for (KelObj annot : elementsOf(arrayOf(page, atoms::Annots)))
-    if (mayBeReferredTo(annot)) annots_.push_back(annot);
+  for (KelObj annot : elementsOf(arrayOf(page, atoms::Annots))) addAnnot(annot);
+}
+
+void DeletedAnnots::addAnnot(KelObj annot) {
+  /* Some files make a field with kids a widget too. It goes with the last kid. */
+  const bool hasKids = lengthOf(arrayOf(annot, atoms::Kids)) > 0;
+  if (mayBeReferredTo(annot) && !hasKids) annots_.push_back(annot);
 }
 
 void DeletedAnnots::destroy() {

@@ -14,6 +14,8 @@ class DeletedAnnots {
   /* Takes note of a page's annotations, apart from links, which nothing refers to. Call it when the page has
    * left the page tree. */
   void add(KelObj page);
+  /* Takes note of an annotation that was taken off its page. */
+  void addAnnot(KelObj annot);
   /* Destroys the annotations, apart from those that another page lists too, and takes their fields out of the
    * form.
    */

@@ -6,6 +6,7 @@
  * alone. */
 #include "content/elements/form.h"
 #include "content/held_page_content.h"
+#include "document/pages/deleted_annots.h"
 #include "document/structure/kids.h"
 #include "editing/layers/flatten_content.h"
 #include "editing/layers/flatten_streams.h"
@@ -146,10 +147,15 @@ bool flattenDocument(PDDoc doc, PDOCContext context) {
     roots.push_back(resourcesOf(page));
     for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots))) roots.push_back(annot);
   }
-  /* References from the structure tree would keep them in the file. A widget may be a form field as well. */
+  /* References from the structure tree and from the form would keep them in the file. */
+  DeletedAnnots widgets(doc);
   for (PDAnnot annot : removed) {
-    if (!PDAnnotIsWidget(annot)) KelObjDestroyUnacquired(annot, true);
+    if (PDAnnotIsWidget(annot))
+      widgets.addAnnot(annot);
+    else
+      KelObjDestroyUnacquired(annot, true);
   }
+  widgets.destroy();
   if (!flattenStreamsInPlace(roots, context)) return changed;
   notifyAllPagesChanged(doc);
   return true;

@@ -5,11 +5,13 @@
 #include "editing/optimize/flate_stream.h"
 #include "fonts/font_programs.h"
 #include "fonts/records/font.h"
+#include "graphics/conversion/kel_streams.h"
 #include "objects/entries.h"
 #include "objects/names.h"
 #include "objects/type_tests.h"
 #include "objects/walks/deep_equal.h"
 #include "support/checked.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
@@ -73,6 +75,21 @@ void MergeCharSet(KelObj descriptor, KelObj other) {
   putString(descriptor, atoms::CharSet, text);
 }
 
+/* Lists the CIDs of both subsets. PDF/A-1 requires the list for each subset. */
+void MergeCIDSet(KelObj descriptor, KelObj other) {
+  constexpr uint64_t longest = 0x10000 / 8; /* bytes; each CID has a bit */
+  const KelObj own = entryOf(descriptor, atoms::CIDSet), added = entryOf(other, atoms::CIDSet);
+  KelDictRemove(descriptor, atoms::CIDSet);
+  if (!isStream(own) || !isStream(added)) return;
+  Vector<uint8_t> bits = ReadDecodedData(own, longest);
+  const Vector<uint8_t> more = ReadDecodedData(added, longest);
+  bits.resize(std::max(bits.size(), more.size()));
+  for (size_t i = 0; i < more.size(); ++i) bits[i] |= more[i];
+  const KelDoc doc = KelObjGetDoc(descriptor);
+  KelDictPut(descriptor, atoms::CIDSet,
+             newFlateStream(doc, BXVectorReadStmNew(std::move(bits)), KelNewDict(doc, false, 1)));
+}
+
 /* Returns a new stream with the glyphs of both programs; the null object when they cannot be merged. */
 KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
   const BXAtom format = nameOf(own, atoms::Subtype);
@@ -105,7 +122,7 @@ bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, Kel
   const KelObj merged = mergedProgram(own, added, key, item.subtype);
   if (isNull(merged)) return false;
   KelDictPut(descriptor, key, merged);
-  KelDictRemove(descriptor, atoms::CIDSet);
+  unlessDamaged([&] { MergeCIDSet(descriptor, otherDescriptor); });
   item.absorbed.add(own, merged, added, other.program);
   return true;
 }

@@ -22,9 +22,12 @@ ColorSpace::ColorSpace(BXAtom family, CQELColorSpace made)
 
 size_t ColorSpace::memorySize() const {
   if (!space || isWorkingSpace) return typicalSize;
-  /* An ICC profile counts twice, because the color engine keeps a parsed copy of it. */
-  return typicalSize + space->table.size() +
-         (family_ == atoms::ICCBased ? 2 * space->profile->data().size() : 0);
+  const size_t size = typicalSize + space->table.size();
+  if (!space->profile) return size;
+  /* An ICC profile counts twice, because the color engine keeps a parsed copy of it. For the other calibrated
+   * spaces, it keeps a tone curve for each component. */
+  constexpr size_t toneCurve = 10 << 10;
+  return size + (family_ == atoms::ICCBased ? 2 * space->profile->data().size() : components_ * toneCurve);
 }
 
 std::vector<qel::Interval> ColorSpace::DefaultDecode() const {

@@ -1,6 +1,7 @@
 /* A model of CMYK halftone printing by the Neugebauer equations: a color is the mean of the sixteen
- * overprints of solid inks, weighted by their areas, with dot gain that peaks in the midtones. The inverse,
- * from a color to inks, is found by iteration, with gray component replacement. */
+ * overprints of solid inks, weighted by their areas, with dot gain that peaks in the midtones. The mean is
+ * taken of square roots (the Yule-Nielsen correction), since light spreads between the dots within the paper.
+ * The inverse, from a color to inks, is found by iteration, with gray component replacement. */
 #include "platform/color/press.h"
 
 #include <lcms2.h>
@@ -16,13 +17,14 @@ namespace {
 
 using Inks = std::array<double, 4>;
 
-/* Lab colors of the overprints of solid inks on coated paper under D50, from the printing standards. The
- * index has a bit for each ink: cyan 1, magenta 2, yellow 4, black 8. */
-constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {24, 17, -46},
-                                  {89, -5, 93}, {50, -66, 26},  {47, 68, 48}, {23, 0, 0},
-                                  {16, 0, 0},   {12, -3, -5},   {12, 5, 0},   {9, 1, -5},
-                                  {15, 0, 4},   {10, -3, 2},    {11, 4, 3},   {8, 0, 0}};
-constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* dot gain of each ink at a tint of 50 % */
+/* Lab colors of the overprints of solid inks on coated paper under D50, as measured for FOGRA39. The index
+ * has a bit for each ink: cyan 1, magenta 2, yellow 4, black 8. */
+constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {24, 22, -46},
+                                  {89, -5, 93}, {50, -65, 27},  {47, 68, 48}, {23, 0, 0},
+                                  {16, 0, 0},   {10, -8, -10},  {10, 14, 1},  {8, 6, -6},
+                                  {16, -3, 12}, {11, -13, 4},   {11, 9, 7},   {9, 0, 2}};
+/* The dot gain of each ink at a tint of 50 %, fitted to the same measurements. */
+constexpr double growth[4] = {0.05, 0.02, 0, -0.01};
 
 using Triple = std::array<double, 3>;
 using Overlaps = std::array<Triple, 8>;
@@ -49,11 +51,12 @@ Mixture mixColors(const Overlaps& overlaps, const Inks& inks) {
   const Triple ends[3][2] = {{mixed(0, 2, magenta, 4, yellow), mixed(1, 2, magenta, 4, yellow)},
                              {mixed(0, 1, cyan, 4, yellow), mixed(2, 1, cyan, 4, yellow)},
                              {mixed(0, 1, cyan, 2, magenta), mixed(4, 1, cyan, 2, magenta)}};
-  Mixture mixture{between(ends[0][0], ends[0][1], cyan), {}};
+  const Triple roots = between(ends[0][0], ends[0][1], cyan);
+  Mixture mixture{{roots[0] * roots[0], roots[1] * roots[1], roots[2] * roots[2]}, {}};
   for (int ink = 0; ink < 3; ++ink)
     for (int k = 0; k < 3; ++k)
       mixture.slopes[ink][k] =
-          (ends[ink][1][k] - ends[ink][0][k]) * (1 + 4 * growth[ink] * (1 - 2 * inks[ink]));
+          2 * roots[k] * (ends[ink][1][k] - ends[ink][0][k]) * (1 + 4 * growth[ink] * (1 - 2 * inks[ink]));
   return mixture;
 }
 
@@ -73,7 +76,8 @@ cmsCIELab labOf(const Triple& color) {
   return lab;
 }
 
-/* The difference between a mixture and a color in Lab, with its derivatives by each ink. */
+/* The difference between a mixture and a color in Lab, with its derivatives by each ink. Differences in
+ * saturation count half, so that a color that no inks can make keeps its lightness and hue. */
 struct Fit {
   Triple error;
   Triple slopes[3];
@@ -86,11 +90,16 @@ Fit fitOf(const Mixture& mixture, const cmsCIELab& wanted) {
   const auto [x, xSlope] = lightness(mixture.color[0]);
   const auto [y, ySlope] = lightness(mixture.color[1]);
   const auto [z, zSlope] = lightness(mixture.color[2]);
-  Fit fit{{116 * y - 16 - wanted.L, 500 * (x - y) - wanted.a, 200 * (y - z) - wanted.b}, {}, 0};
+  const double squaredChroma = wanted.a * wanted.a + wanted.b * wanted.b + 1; /* never 0, even for gray */
+  auto weighted = [&](double l, double a, double b) {
+    const double part = (a * wanted.a + b * wanted.b) / squaredChroma / 2;
+    return Triple{l, a - part * wanted.a, b - part * wanted.b};
+  };
+  Fit fit{weighted(116 * y - 16 - wanted.L, 500 * (x - y) - wanted.a, 200 * (y - z) - wanted.b), {}, 0};
   for (int ink = 0; ink < 3; ++ink) {
     const Triple& slope = mixture.slopes[ink];
     const double dx = slope[0] * xSlope, dy = slope[1] * ySlope, dz = slope[2] * zSlope;
-    fit.slopes[ink] = {116 * dy, 500 * (dx - dy), 200 * (dy - dz)};
+    fit.slopes[ink] = weighted(116 * dy, 500 * (dx - dy), 200 * (dy - dz));
   }
   fit.squares = dot(fit.error, fit.error);
   return fit;
@@ -123,7 +132,8 @@ class Press {
     for (int i = 0; i < 16; ++i) {
       cmsCIEXYZ v;
       cmsLab2XYZ(nullptr, &v, &solids[i]);
-      xyz_[i] = {v.X / paper.X, v.Y / paper.Y, v.Z / paper.Z}; /* scaled so that the paper is white */
+      /* Scaled so that the paper is white. */
+      roots_[i] = {std::sqrt(v.X / paper.X), std::sqrt(v.Y / paper.Y), std::sqrt(v.Z / paper.Z)};
     }
   }
 
@@ -133,16 +143,17 @@ class Press {
     const Inks without = solve(wanted, {0.3, 0.3, 0.3, 0});
     const double gray = std::min({without[0], without[1], without[2]});
     Inks start = without;
-    start[3] = gray > 0.2 ? std::pow((gray - 0.2) / 0.8, 1.5) : 0;
+    constexpr double mostBlack = 0.97; /* solid black would leave dark colors no room for their hue */
+    start[3] = gray > 0.2 ? mostBlack * std::pow((gray - 0.2) / 0.8, 1.5) : 0;
     return start[3] > 0 ? solve(wanted, start) : without;
   }
 
  private:
-  /* Returns the XYZ colors of the eight overprints of cyan, magenta and yellow, each printed over with the
-   * tint `black`. */
+  /* Returns the eight overprints of cyan, magenta and yellow, each printed over with the tint `black`, as
+   * square roots of XYZ. */
   Overlaps underBlack(double black) const {
     Overlaps overlaps;
-    for (int i = 0; i < 8; ++i) overlaps[i] = between(xyz_[i], xyz_[i + 8], areaOf(3, black));
+    for (int i = 0; i < 8; ++i) overlaps[i] = between(roots_[i], roots_[i + 8], areaOf(3, black));
     return overlaps;
   }
 
@@ -164,7 +175,7 @@ class Press {
     return inks;
   }
 
-  std::array<Triple, 16> xyz_; /* `solids` in XYZ, relative to the paper */
+  std::array<Triple, 16> roots_; /* of the XYZ of `solids`, relative to the paper */
 };
 
 /* The color engine finds the black point of a source profile by converting black to inks and back. This

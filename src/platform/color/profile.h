@@ -20,14 +20,17 @@ enum class Intent { perceptual, relativeColorimetric, saturation, absoluteColori
 /* The parameters of the calibrated spaces. White and black points are CIE XYZ. */
 struct CalGray {
   float white[3], black[3], gamma;
+  bool operator==(const CalGray&) const = default;
 };
 struct CalRgb {
   float white[3], black[3];
   float matrix[9]; /* X Y Z of red, then of green and of blue */
   float gamma[3];
+  bool operator==(const CalRgb&) const = default;
 };
 struct CalLab {
   float white[3], black[3], range[4]; /* `range`: minimum and maximum of a, then of b */
+  bool operator==(const CalLab&) const = default;
 };
 
 class Profile : public TAVObject {
@@ -57,6 +60,12 @@ class Profile : public TAVObject {
   bool equals(const Profile& other) const {
     return this == &other || (space_ == other.space_ && data() == other.data());
   }
+  /* Whether both were read from equal data or made from equal parameters. Unlike `equals`, this never has to
+   * compute a profile's data. */
+  bool isCopyOf(const Profile& other) const {
+    return this == &other ||
+           (wasRead_ ? other.wasRead_ && data_ == other.data_ : parts_.index() > 0 && parts_ == other.parts_);
+  }
   /* The parameters that were passed to `make`; std::monostate for any other profile. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
@@ -66,7 +75,7 @@ class Profile : public TAVObject {
   void* handleAsSource() const;
 
   Profile(void* handle, Space space, std::vector<uint8_t> data = {})
-      : handle_(handle), space_(space), data_(std::move(data)) {}
+      : handle_(handle), space_(space), wasRead_(!data.empty()), data_(std::move(data)) {}
 
   /* A deferred profile: one that is costly to compute, and is made on first use. */
   enum class Use { any, sourceOnly };
@@ -78,6 +87,7 @@ class Profile : public TAVObject {
 
   mutable void* handle_ = nullptr;
   const Space space_;
+  const bool wasRead_ = false; /* `data_` is what the profile was read from */
   TAVRef<Profile> (*const make_)(Use use) = nullptr;
   mutable TAVRef<Profile> source_; /* what `make_` returned for Use::sourceOnly */
   mutable std::once_flag made_, sourceMade_;

@@ -19,7 +19,11 @@ class Transform : public TAVObject {
     ProfileRef from, to;
     Intent intent;
     bool compensation;
-    friend bool operator==(const Ends&, const Ends&) = default;
+    /* The pages of a joined document each bring a copy of the same profile. */
+    friend bool operator==(const Ends& a, const Ends& b) {
+      return a.intent == b.intent && a.compensation == b.compensation && a.from->isCopyOf(*b.from) &&
+             a.to->isCopyOf(*b.to);
+    }
   };
 
   /* Returns a cached or new transform; null when the profiles allow none. */
