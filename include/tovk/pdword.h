@@ -241,7 +241,9 @@ TOVK_API uint32_t PDWordGetNumHiliteChar(PDWord word);
 TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character);
 
 /* ---- Places ----
- * The points of a quad are top left, top right, bottom left and bottom right, seen in writing direction. */
+ * The points of a quad are top left, top right, bottom left and bottom right, seen in writing direction. Text
+ * that stands for a picture (ActualText) has no place: its quads are all zeros, and selections have none for
+ * it. */
 
 /* Returns nonzero when the word, or a part of it, is parallel to no edge of the page, and when the word
  * changes its direction. */
