@@ -130,4 +130,28 @@ void resolveBidiOrder(Items items, bool paragraphIsLeftToRight) {
   reverseFromLevel(items, 1);
 }
 
+String16 visualOrderOf(std::u16string_view text) {
+  const auto isLowSurrogate = [](char16_t unit) { return (unit & 0xFC00) == 0xDC00; };
+  /* The length of the character at `first` with the combining marks on it. */
+  const auto lengthAt = [&](size_t first) {
+    size_t end = first + 1;
+    while (end < text.size() && (isLowSurrogate(text[end]) || BXUnicodeCharClass(text[end]) & kCharCombining))
+      ++end;
+    return end - first;
+  };
+  Vector<BidiItem> items;
+  for (size_t n = 0; n < text.size(); n += lengthAt(n))
+    items.push_back({bidiKindOf(text[n], BXUnicodeCharClass(text[n])), 0, n});
+  const auto letter = std::ranges::find_if(items, isStrong, &BidiItem::kind);
+  resolveBidiOrder(items, letter == items.end() || letter->kind == leftToRight);
+
+  String16 line;
+  for (const BidiItem& item : items) {
+    const size_t start = line.size();
+    line += text.substr(item.index, lengthAt(item.index));
+    if (item.level & 1) BXUnicodeMirrorChar(line[start], &line[start]);
+  }
+  return line;
+}
+
 }  // namespace tovk
