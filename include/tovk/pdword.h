@@ -84,11 +84,12 @@ TOVK_API uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder);
 
 /* ---- Word lists ---- */
 
-/* Finds the words of a page, including those in hidden layers; release them with PDWordFinderReleaseWordList.
- * Stores the first word (unless there is none), the tables that the creation flags ask for, and the count;
- * the last three pointers may be NULL. A NULL finder or `first`, a negative page and a finder without a
- * document give a count of 0 and nothing to release, or raise kBXErrBadParameter when `count` is NULL. A page
- * past the end raises kBXErrBadParameter, and a page with far too much text kBXErrTooComplex. */
+/* Finds the words of a page, including those in hidden layers, but none that lie wholly outside its crop box.
+ * Release them with PDWordFinderReleaseWordList. Stores the first word (unless there is none), the tables
+ * that the creation flags ask for, and the count; the last three pointers may be NULL. A NULL finder or
+ * `first`, a negative page and a finder without a document give a count of 0 and nothing to release, or raise
+ * kBXErrBadParameter when `count` is NULL. A page past the end raises kBXErrBadParameter, and a page with far
+ * too much text kBXErrTooComplex. */
 TOVK_API void PDWordFinderAcquireWordList(PDWordFinder finder, int32_t page, PDWord* first, PDWord** xyTable,
                                           PDWord** orderTable, int32_t* count);
 /* Like PDWordFinderAcquireWordList, with only the words that `context` shows. NULL stands for the document's
