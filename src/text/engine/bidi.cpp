@@ -131,19 +131,18 @@ void resolveBidiOrder(Items items, bool paragraphIsLeftToRight) {
 }
 
 String16 visualOrderOf(std::u16string_view text) {
-  const auto isLowSurrogate = [](char16_t unit) { return (unit & 0xFC00) == 0xDC00; };
-  /* The length of the character at `first` with the combining marks on it. */
   const auto lengthAt = [&](size_t first) {
-    size_t end = first + 1;
-    while (end < text.size() && (isLowSurrogate(text[end]) || BXUnicodeCharClass(text[end]) & kCharCombining))
-      ++end;
-    return end - first;
+    return first + 1 < text.size() && (text[first + 1] & 0xFC00) == 0xDC00 ? 2 : 1; /* a surrogate pair */
   };
+  /* In right-to-left text, combining marks come to stand before their letter, where fonts expect them. */
   Vector<BidiItem> items;
   for (size_t n = 0; n < text.size(); n += lengthAt(n))
     items.push_back({bidiKindOf(text[n], BXUnicodeCharClass(text[n])), 0, n});
   const auto letter = std::ranges::find_if(items, isStrong, &BidiItem::kind);
-  resolveBidiOrder(items, letter == items.end() || letter->kind == leftToRight);
+  const bool isLeftToRight = letter == items.end() || letter->kind == leftToRight;
+  /* An empty letter in front, since digits take their direction from the letter before them. */
+  if (isLeftToRight) items.insert(items.begin(), {leftToRight, 0, text.size()});
+  resolveBidiOrder(items, isLeftToRight);
 
   String16 line;
   for (const BidiItem& item : items) {
