@@ -2,8 +2,9 @@
  *
  *     redact [--password P] FILE OUT TEXT...
  *
- * Each word that TEXT is a part of goes, whole. TEXT can be several words, and upper and lower case count.
- * The rest of the page stays where it is. Words in hidden layers and outside the crop box are removed too.
+ * Each word that TEXT is a part of goes, whole. TEXT can be several words. Upper and lower case count,
+ * hyphens do not. The rest of the page stays where it is. Words in hidden layers and outside the crop box are
+ * removed too. A TEXT that is found nowhere is reported.
  *
  * In the end the pages are searched again, with their annotations. If a word is still there, that is
  * reported, no file is written, and the exit status is 1. What such a search cannot see is not looked into:
@@ -26,12 +27,12 @@ typedef struct Words {
   size_t length;
   Word* list;
   size_t count;
-  bool anyWanted;
 } Words;
 
 typedef struct Job {
   const char *file, *out, *password;
-  char** texts;
+  char** texts;   /* without hyphens */
+  bool* wasFound; /* for each text */
   int textCount;
   PDDoc doc;
   int32_t page;
@@ -41,9 +42,26 @@ typedef struct Job {
 
 /* ---- Finding ---- */
 
+/* At the end of a line, a hyphen of the word looks like one that cuts it. */
+static void dropHyphens(char* utf8) {
+  static const char* const hyphens[] = {"-", "\u00AD", "\u2010", "\u2011"};
+  for (size_t n = 0; n < sizeof hyphens / sizeof *hyphens; ++n) {
+    const size_t length = strlen(hyphens[n]);
+    for (char* at = utf8; (at = strstr(at, hyphens[n]));) memmove(at, at + length, strlen(at + length) + 1);
+  }
+}
+
+/* Returns the text as UTF-8 without hyphens, and destroys it. BXfree the result. */
+static char* plainText(BXText text) {
+  char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
+  BXTextDestroy(text);
+  dropHyphens(utf8);
+  return utf8;
+}
+
 static bool hasText(const Job* job, const char* utf8) {
   for (int n = 0; n < job->textCount; ++n)
-    if (strstr(utf8, job->texts[n])) return true;
+    if (strstr(utf8, job->texts[n])) return job->wasFound[n] = true;
   return false;
 }
 
@@ -58,7 +76,7 @@ static BXBool takeWord(PDWordFinder finder, PDWord word, int32_t page, void* dat
   Words* words = data;
   BXText text = BXTextNew();
   PDWordGetBXText(word, kPDCharTypeIgnorable, text);
-  char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
+  char* utf8 = plainText(text);
   const size_t begin = words->length, end = begin + strlen(utf8);
   const bool beforeSpace =
       PDWordGetAttrEx(word, 1) & kPDWordLastOnLine || PDWordGetAttrEx(word, 2) & kPDWordBeforeSpaceOrGap;
@@ -67,7 +85,6 @@ static BXBool takeWord(PDWordFinder finder, PDWord word, int32_t page, void* dat
   if (beforeSpace) strcpy(words->text + end, " ");
   words->length = end + beforeSpace;
   BXfree(utf8);
-  BXTextDestroy(text);
 
   BXFixedQuad quad;
   for (uint16_t n = 0; PDWordGetNthQuad(word, n, &quad); ++n) {
@@ -77,10 +94,12 @@ static BXBool takeWord(PDWordFinder finder, PDWord word, int32_t page, void* dat
   return true;
 }
 
-/* Marks the words that lie in this part of the text, whole or in part. */
-static void want(Words* words, size_t begin, size_t end) {
+/* Marks the words that lie in this part of the text, whole or in part. Returns whether there are any. */
+static bool want(Words* words, size_t begin, size_t end) {
+  bool any = false;
   for (Word* word = words->list; word < words->list + words->count; ++word)
-    if (word->begin < end && begin < word->end) word->isWanted = words->anyWanted = true;
+    if (word->begin < end && begin < word->end) word->isWanted = any = true;
+  return any;
 }
 
 /* Returns where the words from `word` on have spelled out the text, or 0: widely spaced letters are words of
@@ -109,7 +128,6 @@ static bool findWords(const Job* job, const PDWordFinderOptionsRec* options, Wor
   PDPageSetMediaBox(page, everything);
   PDPageSetCropBox(page, everything);
   words->length = words->count = 0;
-  words->anyWanted = false;
   PDWordFinder finder = PDDocCreateWordFinderEx(job->doc, 0, true, options);
   PDWordFinderEnumWords(finder, job->page, takeWord, words);
   PDWordFinderDestroy(finder);
@@ -117,16 +135,20 @@ static bool findWords(const Job* job, const PDWordFinderOptionsRec* options, Wor
   PDPageSetCropBox(page, crop);
   PDPageRelease(page);
 
+  bool anyWanted = false;
   for (int n = 0; n < job->textCount && words->count > 0; ++n) {
     const char* text = job->texts[n];
-    for (const char* at = words->text; *text && (at = strstr(at, text)); ++at)
-      want(words, (size_t)(at - words->text), (size_t)(at - words->text) + strlen(text));
+    bool isFound = false;
+    for (const char* at = words->text; (at = strstr(at, text)); ++at)
+      isFound |= want(words, (size_t)(at - words->text), (size_t)(at - words->text) + strlen(text));
     for (const Word* word = words->list; word < words->list + words->count; ++word) {
       const size_t end = endOfSpelling(words, word, text);
-      if (end > 0) want(words, word->begin, end);
+      if (end > 0) isFound |= want(words, word->begin, end);
     }
+    job->wasFound[n] |= isFound;
+    anyWanted |= isFound;
   }
-  return words->anyWanted;
+  return anyWanted;
 }
 
 /* Whether the point lies in the quad, or closely beside it: a glyph without a width, such as a combining
@@ -169,14 +191,12 @@ static bool cleanTag(const Job* job, KelObj tag, bool always) {
     if (KelObjGetType(value) != KelTypeString) continue;
     int32_t length;
     const char* bytes = KelStringValue(value, &length);
-    BXText text = BXTextFromSizedPDText(bytes, length);
-    char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
+    char* utf8 = plainText(BXTextFromSizedPDText(bytes, length));
     if (always || hasText(job, utf8)) {
       KelDictRemoveKeyString(tag, keys[n]);
       changed = true;
     }
     BXfree(utf8);
-    BXTextDestroy(text);
   }
   return changed;
 }
@@ -223,46 +243,68 @@ static BXBool cleanClipElement(PDEElement element, void* data) {
   return true;
 }
 
-static bool cleanContent(const Job* job, PDEContent content, const BXFixedMatrix* toPage, int depth);
+/* The page or form whose content is cleaned. */
+typedef struct Place {
+  KelObj object;
+  BXFixedMatrix toPage;
+  int depth;
+} Place;
 
-static bool cleanForm(const Job* job, PDEForm form, const BXFixedMatrix* toPage, int depth) {
-  if (depth > deepestForm) BXRaise(kBXErrTooComplex);
+static bool cleanContent(const Job* job, PDEContent content, const Place* place);
+
+static bool cleanForm(const Job* job, PDEForm form, const Place* outer) {
+  if (outer->depth > deepestForm) BXRaise(kBXErrTooComplex);
+  Place place = {.depth = outer->depth + 1};
+  PDEFormGetKelObj(form, &place.object);
   PDEContent content = PDEFormGetContent(form);
   PDEContentAttrs attrs;
-  BXFixedMatrix matrix;
   PDEContentGetAttrs(content, &attrs, sizeof attrs);
-  PDEElementGetMatrix((PDEElement)form, &matrix);
-  BXFixedMatrixConcat(&matrix, &matrix, &attrs.matrix);
-  BXFixedMatrixConcat(&matrix, toPage, &matrix);
-  const bool changed = cleanContent(job, content, &matrix, depth + 1);
+  PDEElementGetMatrix((PDEElement)form, &place.toPage);
+  BXFixedMatrixConcat(&place.toPage, &place.toPage, &attrs.matrix);
+  BXFixedMatrixConcat(&place.toPage, &outer->toPage, &place.toPage);
+  const bool changed = cleanContent(job, content, &place);
   if (changed) PDEFormSetContent(form, content);
   PDERelease((PDEObject)content);
   return changed;
 }
 
-static bool cleanContainer(const Job* job, PDEContainer container, const BXFixedMatrix* toPage, int depth) {
+typedef struct Owner {
+  KelObj object;
+  PDEContainer container;
+  PDSElement element;
+} Owner;
+
+static void findOwner(void* data) {
+  Owner* owner = data;
+  PDSMCGetParent(owner->object, owner->container, &owner->element);
+}
+
+static bool cleanContainer(const Job* job, PDEContainer container, const Place* place) {
   PDEContent content = PDEContainerGetContent(container);
-  const bool changed = content && cleanContent(job, content, toPage, depth);
+  const bool changed = content && cleanContent(job, content, place);
+  /* Its structure element can hold a part of the text, such as one word of several. */
+  Owner owner = {place->object, container, KelNewNull()};
+  if (changed && !attempt(findOwner, &owner)) cleanTag(job, owner.element, true);
   KelObj tag;
   return (PDEContainerGetDict(container, &tag, NULL) && cleanTag(job, tag, changed)) || changed;
 }
 
-static bool cleanContent(const Job* job, PDEContent content, const BXFixedMatrix* toPage, int depth) {
+static bool cleanContent(const Job* job, PDEContent content, const Place* place) {
   bool changed = false;
   for (int32_t n = PDEContentGetNumElems(content) - 1; n >= 0; --n) {
     PDEElement element = PDEContentGetElem(content, n);
-    ClipWork clip = {job, toPage, false, false};
+    ClipWork clip = {job, &place->toPage, false, false};
     if (PDEElementGetClip(element))
       PDEClipFlattenedEnumElems(PDEElementGetClip(element), cleanClipElement, &clip);
     changed |= clip.changed;
     bool isEmpty = clip.isEmpty; /* a clip without its text would show the whole element */
     switch (PDEObjectGetType((PDEObject)element)) {
       case kPDEText:
-        changed |= cleanText(job, (PDEText)element, toPage);
+        changed |= cleanText(job, (PDEText)element, &place->toPage);
         isEmpty |= PDETextGetNumRuns((PDEText)element) == 0;
         break;
-      case kPDEForm: changed |= cleanForm(job, (PDEForm)element, toPage, depth); break;
-      case kPDEContainer: changed |= cleanContainer(job, (PDEContainer)element, toPage, depth); break;
+      case kPDEForm: changed |= cleanForm(job, (PDEForm)element, place); break;
+      case kPDEContainer: changed |= cleanContainer(job, (PDEContainer)element, place); break;
       default: break;
     }
     if (isEmpty) PDEContentRemoveElem(content, n);
@@ -281,15 +323,15 @@ static void redactPage(Job* job) {
   /* Without the tags, a word that is hyphenated at the end of a line is always one word. */
   const PDWordFinderOptionsRec options = {
       .size = sizeof options, .noStructureOrder = true, .contentsOnly = true, .noStyleInfo = true};
-  if (!findWords(job, &options, &job->words)) return;
-  const BXFixedMatrix identity = {1 << 16, 0, 0, 1 << 16, 0, 0};
+  const bool anyWanted = findWords(job, &options, &job->words);
   PDPage page = PDDocAcquirePage(job->doc, job->page);
+  const Place place = {PDPageGetKelObj(page), {1 << 16, 0, 0, 1 << 16, 0, 0}, 0};
   PDEContent content = PDPageAcquirePDEContent(page, NULL);
   if (!content) BXRaise(kBXErrDamaged);
-  if (cleanContent(job, content, &identity, 0)) PDPageSetPDEContentCanRaise(page, NULL);
+  if (cleanContent(job, content, &place)) PDPageSetPDEContentCanRaise(page, NULL);
   PDPageReleasePDEContent(page, NULL);
   PDPageRelease(page);
-  if (findWords(job, &options, &job->left) || hasRemains(job)) complain(job, "");
+  if (anyWanted && (findWords(job, &options, &job->left) || hasRemains(job))) complain(job, "");
 }
 
 static BXBool cleanEntry(KelObj keyOrElement, KelObj value, void* job);
@@ -307,6 +349,11 @@ static BXBool cleanEntry(KelObj keyOrElement, KelObj value, void* job) {
 
 static void redactDocument(void* data) {
   Job* job = data;
+  job->wasFound = memset(grown(NULL, (size_t)job->textCount), 0, (size_t)job->textCount);
+  for (int n = 0; n < job->textCount; ++n) {
+    dropHyphens(job->texts[n]);
+    if (!*job->texts[n]) BXRaise(kBXErrBadParameter);
+  }
   /* Parts of a page that are damaged, and that no viewer shows, are dropped. */
   const uint16_t on = 1;
   PDEPrefSet(BXAtomFromString("RepairContent"), &on);
@@ -319,6 +366,8 @@ static void redactDocument(void* data) {
   KelDocEnumIndirect(PDDocGetKelDoc(job->doc), cleanObject, job);
   for (job->page = pages.first; job->page <= pages.last && !job->failed; ++job->page)
     if (findWords(job, NULL, &job->left)) complain(job, " in an annotation or a form field");
+  for (int n = 0; n < job->textCount; ++n)
+    if (!job->wasFound[n]) fprintf(stderr, "%s: not found: %s\n", job->file, job->texts[n]);
   if (job->failed) return;
   PDDocDeleteThumbs(job->doc, 0, kPDLastPage, NULL, NULL); /* they show the old pages */
   /* An update would leave the old pages in the file. */
@@ -342,6 +391,7 @@ int main(int count, char** arguments) {
   job.texts = arguments + 3;
   job.textCount = count - 3;
   int status = runWithLibrary(job.file, redactDocument, &job);
+  free(job.wasFound);
   free(job.words.text);
   free(job.words.list);
   free(job.left.text);
