@@ -77,7 +77,8 @@ TOVK_API int32_t PDTextSelectGetRangeCount(PDTextSelect selection);
  * `index` is the count; any other index out of range raises kBXErrBadParameter. */
 TOVK_API const PDTextSelectRange* PDTextSelectGetRange(PDTextSelect selection, int32_t index,
                                                        PDTextSelectRange* copy);
-/* Stores the rectangle around the selected text; its left edge is beyond its right when there is none. */
+/* Stores the rectangle around the selected text. Its left edge is beyond its right when there is none, or
+ * only text without a place (see tovk/pdword.h). */
 TOVK_API void PDTextSelectGetBoundingRect(PDTextSelect selection, BXFixedRect* rect);
 /* Like PDTextSelectGetBoundingRect, with the words of the document's finder for the host encoding. */
 TOVK_API void PDTextSelectGetBoundingRectHost(PDTextSelect selection, BXFixedRect* rect);

@@ -86,11 +86,12 @@ TOVK_API uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder);
 /* ---- Word lists ---- */
 
 /* Finds the words of a page, including those in hidden layers and in annotations that are not drawn because
- * of their flag NoView; release them with PDWordFinderReleaseWordList.
- * Stores the first word (unless there is none), the tables that the creation flags ask for, and the count;
- * the last three pointers may be NULL. A NULL finder or `first`, a negative page and a finder without a
- * document give a count of 0 and nothing to release, or raise kBXErrBadParameter when `count` is NULL. A page
- * past the end raises kBXErrBadParameter, and a page with far too much text kBXErrTooComplex. */
+ * of their flag NoView, but none that lie wholly outside its crop box. Release them with
+ * PDWordFinderReleaseWordList. Stores the first word (unless there is none), the tables that the creation
+ * flags ask for, and the count; the last three pointers may be NULL. A NULL finder or `first`, a negative
+ * page and a finder without a document give a count of 0 and nothing to release, or raise kBXErrBadParameter
+ * when `count` is NULL. A page past the end raises kBXErrBadParameter, and a page with far too much text
+ * kBXErrTooComplex. */
 TOVK_API void PDWordFinderAcquireWordList(PDWordFinder finder, int32_t page, PDWord* first, PDWord** xyTable,
                                           PDWord** orderTable, int32_t* count);
 /* Like PDWordFinderAcquireWordList, with only the words that `context` shows. NULL stands for the document's
@@ -243,7 +244,9 @@ TOVK_API uint32_t PDWordGetNumHiliteChar(PDWord word);
 TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character);
 
 /* ---- Places ----
- * The points of a quad are top left, top right, bottom left and bottom right, seen in writing direction. */
+ * The points of a quad are top left, top right, bottom left and bottom right, seen in writing direction. Text
+ * that stands for a picture (ActualText) has no place: its quads are all zeros, and selections have none for
+ * it. */
 
 /* Returns nonzero when the word, or a part of it, is parallel to no edge of the page, and when the word
  * changes its direction. */

@@ -23,14 +23,13 @@ struct Bracket {
   std::array<std::string_view, 2> openings;
 };
 constexpr Bracket brackets[] = {
-    {"]", {"["}}, {">>", {"<<"}}, {"ET", {"BT"}}, {"EMC", {"BMC", "BDC"}}, {"Q", {"q"}}};
-constexpr size_t array = 0, textObject = 2;
+    {")", {"("}}, {"]", {"["}}, {">>", {"<<"}}, {"ET", {"BT"}}, {"EMC", {"BMC", "BDC"}}, {"Q", {"q"}}};
+constexpr size_t string = 0, array = 1, textObject = 3;
 
 /* Counts the brackets of a content stream that do not match. */
 struct Unmatched {
   std::array<size_t, std::size(brackets)> open = {};
   size_t restores = 0; /* Q operators without a q */
-  bool inString = false;
 
   void note(const KelToken& token) {
     for (size_t i = 0; i < std::size(brackets); ++i) {
@@ -60,13 +59,12 @@ Unmatched unmatchedIn(KelDoc doc, KelObj contents, KelObj resources) {
       else
         found.note(token);
     });
-    found.inString = fault == err::unterminatedString;
+    if (fault == err::unterminatedString) found.open[string] = token.openParentheses;
     if (fault && content->GetByte() < 0) break;
   } while (token.type != KelTokenNone);
   /* Viewers read different amounts of damaged data. Most often, text is cut off somewhere. */
   if (content->broken) {
-    found.inString = true;
-    for (size_t i : {array, textObject}) found.open[i] = std::max<size_t>(found.open[i], 1);
+    for (size_t i : {string, array, textObject}) found.open[i] = std::max<size_t>(found.open[i], 1);
   }
   return found;
 }
@@ -110,7 +108,7 @@ PageStamp::Resources PageStamp::addToResources(KelObj pageResources) const {
 
 PageStamp::Frame PageStamp::frameAround(KelObj contents, KelObj resources) const {
   const Unmatched found = unmatchedIn(doc_, contents, resources);
-  String after = found.inString ? "\n) " : "\n"; /* contents can end in a comment, which a newline ends */
+  String after = "\n"; /* ends a comment at the end of the contents */
   for (size_t i = 0; i < std::size(brackets); ++i) after += repeated(brackets[i].closing, found.open[i]);
   return {repeated("q", found.restores + 1), after + "Q "};
 }
@@ -125,9 +123,11 @@ String PageStamp::Resources::painting(const PDEDoubleMatrix& matrix) const {
 }
 
 KelObj PageStamp::streamOf(const String& operators) {
+  /* Compressed, however short: an edited page is written back with the filters of its first stream. */
+  const PDEFilters flate = {{.name = atoms::FlateDecode}};
   KelObj& stream = streams_[operators];
   if (!isStream(stream))
-    stream = newStream(KelNewDict(doc_, false, 0), {}, BXMemReadStmNew(operators.data(), operators.size()),
+    stream = newStream(KelNewDict(doc_, false, 0), flate, BXMemReadStmNew(operators.data(), operators.size()),
                        StreamData::decoded);
   return stream;
 }

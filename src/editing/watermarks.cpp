@@ -16,6 +16,7 @@
 #include "support/geometry/fixed.h"
 #include "support/records.h"
 #include "support/text/text.h"
+#include "text/engine/bidi.h"
 #include "tovk/pde/colors.h"
 #include "tovk/pde/elements.h"
 #include "tovk/pde/fonts.h"
@@ -104,7 +105,7 @@ struct EncodedText {
 
 EncodedText encodeInNewFont(const PDWatermarkTextParamsRec& params) {
   const uint32_t flags = createFlagsFor(*params.font);
-  const std::u16string_view characters = textUnits(params.text);
+  const String16 characters = visualOrderOf(textUnits(params.text));
   auto font = FontRef::adopt(
       params.encoding ? PDEFontCreateFromSysFontAndEncoding(params.font, params.encoding, BXAtomNull, flags)
                       : PDEFontCreateFromSysFont(params.font, flags));

@@ -39,6 +39,57 @@ expect 0 "its pages are merged" ./merge --watermark Draft merged.pdf notes.pdf t
 expect 0 "pages: 2" ./inspect merged.pdf
 expect 0 "" ./draw --pages 2 merged.pdf page.png
 
+# A word in a spaced-out table, twice, turned, in a form, outside the crop box, as a clip, as ActualText and in a
+# tag; others with a ligature, and cut by a line end.
+cat > secret.pdf <<END
+%PDF-1.5
+1 0 obj <</Type /Catalog /Pages 2 0 R /Tag <</Type /StructElem /S /Span /ActualText (XYZZY)>>>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] /CropBox [0 0 400 300] /Contents 4 0 R
+  /Resources <</Font <</F 5 0 R>> /XObject <</X 6 0 R>>>>>> endobj
+4 0 obj <</Length 743>> stream
+BT /F 12 Tf 20 280 Td 3 Tc (one XYZZY 7,5) Tj 150 0 Td (25,063) Tj 0 Tc ET
+BT /F 12 Tf 20 260 Td (two XYZZY a) Tj 0.6 -0.6 Td (two XYZZY a) Tj ET
+BT 8 3 -3 8 20 190 Tm /F 1 Tf (three XYZZY b) Tj ET
+BT /F 12 Tf 50 Tz 20 160 Td [(fo) -30 (ur XY) 20 (Z) -50 (ZY c)] TJ 100 Tz ET
+q .5 0 0 .5 20 140 cm /X Do Q
+BT /F 12 Tf 20 350 Td (outside XYZZY d) Tj 0 100 Td (farther XYZZY e) Tj ET
+q 7 Tr BT /F 30 Tf 20 100 Td (XYZZY) Tj ET 0 0 400 400 re f Q
+/Span <</ActualText (XYZZY)>> BDC BT /F 12 Tf 20 80 Td (xyz) Tj ET EMC
+BT /F 12 Tf 20 60 Td (six XY) Tj 1 0 0 rg (ZZY) Tj 0 g ( f) Tj ET
+BT /F 12 Tf 20 40 Td (seven two) Tj 0 -14 Td (words g) Tj 0 -14 Td (eight \256xity i) Tj ET
+BT /F 12 Tf 220 40 Td (nine mid-) Tj 0 -14 Td (day j, mid-day) Tj ET
+endstream endobj
+5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
+6 0 obj <</Type /XObject /Subtype /Form /BBox [0 0 400 40] /Matrix [2 0 0 2 10 0] /Resources <</Font <</F 5 0 R>>>>
+  /Length 40>> stream
+BT /F 12 Tf 0 5 Td (five XYZZY h) Tj ET
+endstream endobj
+trailer <</Root 1 0 R>>
+END
+expect 0 "" ./redact secret.pdf redacted.pdf XYZZY "two words" fixity 25,063 mid-day
+expect 0 "one 7,5
+two a
+three b
+four c
+five h
+six f
+seven
+g
+eight i" ./text redacted.pdf
+expect 0 "outside" cat redacted.pdf
+expect 1 "" grep -a "XY\|ZZ\|ZY\|xyz\|words\|xity\|25,\|,06\|mid\|day" redacted.pdf
+sed "s,/X Do,     ,; s,/Contents,/Annots [<</Subtype /FreeText /Rect [0 0 90 40] /AP <</N 6 0 R>>>>] &," \
+  secret.pdf > noted.pdf
+expect 1 "page 1: a word is still there in an annotation" ./redact noted.pdf unsafe.pdf XYZZY
+expect 1 "" test -e unsafe.pdf
+# A structure element that holds a part of the text, and a tag on a page without it.
+sed "s,/S /P ,&/ActualText (voice) ,; s,/MCID 0,/Alt (A seal) &," tagged.pdf > spoken.pdf
+expect 0 "not found: invoice" ./redact spoken.pdf silent.pdf Invoice invoice
+expect 1 "" grep -a voice silent.pdf
+expect 0 "" ./redact spoken.pdf silent.pdf seal
+expect 1 "" grep -a seal silent.pdf
+
 # Text that is lost is told of, and so is output.
 for program in draw print; do
   expect 0 "font" env TOVK_DATA_DIR=/nonexistent ./$program tagged.pdf lost.ps

@@ -190,6 +190,14 @@ TEST(Pages, TheirRootMayBeADirectDictionary) {
   EXPECT_EQ(heights(doc), (std::vector<int>{5, 9}));
 }
 
+TEST(Pages, MayBeDirectDictionaries) {
+  TestDoc doc(
+      {{1, catalog},
+       {2, "<</Type/Pages/Count 3/MediaBox[0 0 9 9]/Kids[<</Type/Page>>3 0 R<</Type/Page/Parent 2 0 R>>]>>"},
+       {3, "<</Type/Page/Parent 2 0 R>>"}});
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(PDPageNumFromKelObj(PDPageGetKelObj(AcquiredPDPage(doc, i))), i);
+}
+
 /* Takes minutes when the repeated nodes are taken out one by one. */
 TEST(Pages, ANodeMayStandThereVeryOften) {
   std::string kids = "3 0 R ";

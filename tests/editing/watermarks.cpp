@@ -9,6 +9,7 @@
 #include "editing/merge/context.h"
 #include "objects/streams/stream.h"
 #include "support/text/text.h"
+#include "support/text/unicode.h"
 #include "tovk/pd/enumeration.h"
 #include "tovk/pde.h"
 
@@ -66,12 +67,11 @@ TEST(Watermarks, StayWhenAnEditorGoesOnWithTheOldContent) {
 TEST(Watermarks, DamagedPagesAreMarkedToo) {
   const struct {
     std::string content, before, after;
-  } cases[] = {{"1 2 3 w 9 0 0 9 0 0 cm", "q ", "Q "},
-               {"q q 1 0 0 1 9 9 cm BT /A BMC", "q ", "ET EMC Q Q Q "},
-               {"Q 2 0 0 2 0 0 cm", "q q ", "Q "},
-               {"BT [(a) (b \\) ", "q ", ") ] ET Q "},
-               {"BI /W 1/H 1/BPC 8/CS/G ID q EI", "q ", "Q "},
-               {"0 g % a comment to the end", "q ", "Q "}};
+  } cases[] = {
+      {"1 2 3 w 9 0 0 9 0 0 cm", "q ", "Q "},       {"q q 1 0 0 1 9 9 cm BT /A BMC", "q ", "ET EMC Q Q Q "},
+      {"Q 2 0 0 2 0 0 cm", "q q ", "Q "},           {"BT [(a) (b \\) ", "q ", ") ] ET Q "},
+      {"BT (a (b) (c \\( (d", "q ", ") ) ) ET Q "}, {"BI /W 1/H 1/BPC 8/CS/G ID q EI", "q ", "Q "},
+      {"0 g % a comment to the end", "q ", "Q "}};
   const TestDoc source(square);
   for (const auto& test : cases) {
     SCOPED_TRACE(test.content);
@@ -147,15 +147,21 @@ TEST(Watermarks, TextComesInAFontThatCanShowIt) {
     int32_t codePage;
     const char* subtype; /* null: refused */
     bool embedded;
+    const char* onLine = nullptr; /* the text from left to right, where that is not the order of reading */
   } cases[] = {{"Helvetica", "Draft", 0, "Type1", false},
                {"Helvetica", "Черновик", 0, "Type0", true},
                {"DejaVuSerif", "Entwürfe", 0, "TrueType", true},
                {"DejaVuSerif", "Σχέδιο", 1253, "Type0", true},
                {"DroidSansFallback", "草稿", 0, "Type0", true},
+               {"DejaVuSans", "טיוטה 12.5 (abc) [סודי]", 0, "Type0", true, "[ידוס] (abc) 12.5 הטויט"},
+               {"DejaVuSans", "Draft: שׁלום 2!", 0, "Type0", true, "Draft: 2 םולׁש!"},
+               {"DejaVuSerif", "(1) 2 / 3, 4 - 5", 0, "TrueType", true},
+               {"DejaVuSans", "1 2 Draft: שלום", 0, "Type0", true, "1 2 Draft: םולש"},
+               {"DejaVuSans", "مسودة", 0, "Type0", true, "ةدوسم"},
                {"DejaVuSerif", "Σχέδιο", 1252},
                {"DejaVuSerif", "草稿"},
                {"DejaVuSerif", ""}};
-  for (const auto& [name, utf8, codePage, subtype, embedded] : cases) {
+  for (const auto& [name, utf8, codePage, subtype, embedded, onLine] : cases) {
     SCOPED_TRACE(utf8);
     const TestDoc doc(square);
     const PDEFontAttrs wanted = {.name = atomFromText(name)};
@@ -185,10 +191,31 @@ TEST(Watermarks, TextComesInAFontThatCanShowIt) {
     PDEElementGetMatrix(form, &matrix);
     EXPECT_NEAR(matrix.h + (box.left + box.right) / 2, 5 * unit, unit / 100);
     if (!embedded) continue;
-    char codes[32], unicode[32] = {};
+    char codes[64], unicode[64] = {};
     const auto length = static_cast<uint32_t>(PDETextGetText(line, kPDETextRun, 0, codes));
     PDEFontTranslateGlyphIdsToUnicode(font, codes, length, unicode, sizeof unicode);
-    EXPECT_EQ(BXTextCmp(TextHolder(BXTextFromUnicode(unicode, kBXTextUTF16BE)).get(), characters.get()), 0);
+    const TextHolder shown(BXTextFromUnicode(unicode, kBXTextUTF16BE));
+    EXPECT_STREQ(writeUnicode(textUnits(shown.get()), kBXTextUTF8).c_str(), onLine ? onLine : utf8);
+  }
+}
+
+/* An edited page is written with the filters of its first stream, which may be one of the watermark's. */
+TEST(Watermarks, EditedPagesStayCompressed) {
+  for (const BXBool onTop : {false, true}) {
+    const TestDoc doc(square), source(square);
+    const AcquiredPDPage page(doc, 0);
+    const PDWatermarkParamsRec params = {.size = sizeof params, .onTop = onTop};
+    PDDocAddWatermarkFromPDPage(doc, AcquiredPDPage(source, 0), &params);
+    {
+      const HeldPageContent content(page);
+      ASSERT_EQ(PDEContentGetNumElems(content), 2);
+      PDEContentRemoveElem(content, onTop ? 1 : 0);
+      PDPageSetPDEContentCanRaise(page, nullptr);
+    }
+    const KelObj contents = entryOf(PDPageGetKelObj(page), atoms::Contents);
+    EXPECT_EQ(nameOf(contents, atoms::Filter), atoms::FlateDecode);
+    const HeldPageContent content(page);
+    EXPECT_EQ(PDEContentGetNumElems(content), 1);
   }
 }
 

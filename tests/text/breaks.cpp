@@ -30,6 +30,10 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(1)-300(2)-300(3)-300(4)] TJ", "1 2 3 4"},
                {"3 Tc [(sum)20(mary)] TJ", "summary"},
                {"3 Tc (1234) Tj", "1 2 3 4"},
+               /* cells of a table, and a title */
+               {"30 Tc -22 Tw (06 00) Tj", "0 6 0 0"},
+               {"7 Tc [(1 3)(0)(4)] TJ", "1 3 0 4"},
+               {"6 Tc (NEW YEAR) Tj", "NEW YEAR"},
                {"0.5 Tc [(the)-140(quick)-140(fox)] TJ", "the quick fox"},
                {"0.1 Tc [(so)-250(I)-250(saw)] TJ", "so I saw"},
                {"[(w)-100(e)-300(s)-100(o)] TJ", "we so"},

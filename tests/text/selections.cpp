@@ -108,6 +108,31 @@ TEST(Selections, RectanglesOffsetsAndNumbers) {
   EXPECT_EQ(selectedText(selection), "");
 }
 
+/* ActualText may stand for a picture. It is selected between its neighbors, but lies nowhere. */
+TEST(Selections, TextWithoutAPlace) {
+  const TextPageParts tagged = {
+      .catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
+      .page = "/StructParents 0",
+      .objects = {{10, "<</Type/StructTreeRoot/K[11 0 R]/ParentTree<</Nums[0[11 0 R]]>>>>"},
+                  {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"}}};
+  const TestDoc doc(
+      onePage("/P<</MCID 0>>BDC (one ) Tj ET /Span<</ActualText( a heart )>>BDC 9 9 9 9 re f "
+              "EMC BT /F 10 Tf 142 700 Td (two) Tj EMC",
+              tagged));
+  const AcquiredPDPage page(doc, 0);
+  const PDTextSelectRange all = {0, kPDTextSelectPageEnd, 0, 0};
+  const HeldSelection selection = held(PDTextSelectCreateRanges(page, &all, 1));
+  EXPECT_EQ(selectedText(selection), "one a heart two");
+  EXPECT_EQ(quadsOf(selection), (Extents{{100, 118}, {142, 160}}));
+  BXFixedRect box;
+  PDTextSelectGetBoundingRect(selection.get(), &box);
+  EXPECT_EQ((box.left + 0x8000) >> 16, 100);
+  const BXFixedRect corner = {0, 1 << 16, 1 << 16, 0};
+  EXPECT_EQ(PDDocCreateTextSelect(doc, 0, &corner), nullptr);
+  const PDTextSelectRange gap = {3, 3, 0, 0};
+  EXPECT_EQ(quadsOf(held(PDTextSelectCreateRanges(page, &gap, 1))), Extents{});
+}
+
 TEST(Selections, HostAndUnicodeCreatorsAgree) {
   const TestDoc doc(onePage("(one two three) Tj"));
   const AcquiredPDPage page(doc, 0);

@@ -27,8 +27,8 @@ typedef struct PDWatermarkParamsRec {
 } PDWatermarkParamsRec;
 
 typedef struct PDWatermarkTextParamsRec {
-  uint32_t size; /* sizeof(PDWatermarkTextParamsRec) */
-  BXText text;
+  uint32_t size;  /* sizeof(PDWatermarkTextParamsRec) */
+  BXText text;    /* in reading order, also Hebrew and Arabic; Arabic letters are not joined */
   PDSysFont font; /* required; see PDFindSysFont */
   /* NULL: the font's default encoding, or glyph IDs if that lacks a character of the text. */
   PDSysEncoding encoding;

@@ -109,7 +109,9 @@ TOVK_API void PDETextRunSetStrokeMatrix(PDEText text, int32_t run, const BXFixed
 TOVK_API void PDETextGetAdvance(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
 /* Like PDETextGetAdvance, but divides an advance in text space by the font size and the horizontal scale. */
 TOVK_API void PDETextGetAdvanceWidth(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
-/* Stores the upright box around a run or character. */
+/* Stores the upright box around a run or character. It is as long as the advance, which includes character
+ * and word spacing, so the middle of the box can lie beside the glyph. It is as high as the font's box, which
+ * some fonts state wrongly. */
 TOVK_API void PDETextGetBBox(PDEText text, uint32_t flags, int32_t index, BXFixedRect* box);
 /* Stores the four corners of a run or character. Unlike the box, they turn with the text. */
 TOVK_API void PDETextGetQuad(PDEText text, uint32_t flags, int32_t index, BXFixedQuad* quad);

@@ -314,7 +314,8 @@ namespace {
 int32_t positionOf(KelObj kid, KelObj kids, TreeState& state) {
   constexpr int64_t searchesBeforeNotes = 16;
   const int32_t length = lengthOf(kids);
-  const auto isAt = [&](int32_t index) { return same(KelArrayGet(kids, index), kid); };
+  /* Some files hold their pages as direct objects. */
+  const auto isAt = [&](int32_t index) { return sameObject(KelArrayGet(kids, index), kid); };
   if (const auto noted = state.positions.find(KelObjIdentity(kid));
       noted != state.positions.end() && noted->second < length && isAt(noted->second))
     return noted->second;

@@ -257,10 +257,11 @@ void readEscape(BXStmRec& stream, String& text) {
   text.push_back(static_cast<char>(c));
 }
 
-void readLiteralString(BXStmRec& stream, String& text) {
+void readLiteralString(BXStmRec& stream, KelToken& token) {
   constexpr auto special = [](uint8_t c) { return c == '(' || c == ')' || c == '\\' || c == '\r'; };
+  String& text = token.text;
   const uint8_t* data;
-  for (int depth = 1; size_t size = stream.Peek(data);) {
+  for (token.openParentheses = 1; size_t size = stream.Peek(data);) {
     const uint8_t* end = std::find_if(data, data + size, special);
     text.append(reinterpret_cast<const char*>(data), static_cast<size_t>(end - data));
     bool found = end != data + size;
@@ -273,8 +274,8 @@ void readLiteralString(BXStmRec& stream, String& text) {
       skipLineFeed(stream);
       text.push_back('\n');
     } else {
-      depth += c == '(' ? 1 : -1;
-      if (depth == 0) return;
+      token.openParentheses += c == '(' ? 1 : -1;
+      if (token.openParentheses == 0) return;
       text.push_back(static_cast<char>(c));
     }
   }
@@ -346,7 +347,7 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
   stream.Consume(1);
   if (c == '(') {
     token.type = KelTokenString;
-    readLiteralString(stream, token.text);
+    readLiteralString(stream, token);
     return passed;
   }
   int next = stream.GetByte();

@@ -52,6 +52,8 @@ struct KelToken {
     int64_t integer = 0;
     double real;
   };
+  /* After "Unterminated string.": how many closing parentheses are missing. */
+  uint32_t openParentheses = 0;
   String text; /* the bytes of a word or string, with escapes decoded */
 
   bool is(std::string_view word) const { return type == KelTokenWord && text == word; }

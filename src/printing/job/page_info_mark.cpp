@@ -9,6 +9,7 @@
 #include "printing/job/marks.h"
 #include "printing/port/print_port.h"
 #include "support/time/clock.h"
+#include "text/engine/bidi.h"
 
 namespace tovk {
 namespace {
@@ -38,7 +39,7 @@ void showLine(Port& port, std::u16string_view text, Point start) {
   const gv::FontRef font = PrintMarksPageInfoFont(text);
   if (!font) return;
   std::vector<graphics::Glyph> glyphs;
-  for (const char16_t character : text) {
+  for (const char16_t character : visualOrderOf(text)) {
     glyphs.push_back({font->glyphOfCharacter(character), start});
     start.x += font->width(glyphs.back().id) * textSize;
   }

@@ -130,4 +130,27 @@ void resolveBidiOrder(Items items, bool paragraphIsLeftToRight) {
   reverseFromLevel(items, 1);
 }
 
+String16 visualOrderOf(std::u16string_view text) {
+  const auto lengthAt = [&](size_t first) {
+    return first + 1 < text.size() && (text[first + 1] & 0xFC00) == 0xDC00 ? 2 : 1; /* a surrogate pair */
+  };
+  /* In right-to-left text, combining marks come to stand before their letter, where fonts expect them. */
+  Vector<BidiItem> items;
+  for (size_t n = 0; n < text.size(); n += lengthAt(n))
+    items.push_back({bidiKindOf(text[n], BXUnicodeCharClass(text[n])), 0, n});
+  const auto letter = std::ranges::find_if(items, isStrong, &BidiItem::kind);
+  const bool isLeftToRight = letter == items.end() || letter->kind == leftToRight;
+  /* An empty letter in front, since digits take their direction from the letter before them. */
+  if (isLeftToRight) items.insert(items.begin(), {leftToRight, 0, text.size()});
+  resolveBidiOrder(items, isLeftToRight);
+
+  String16 line;
+  for (const BidiItem& item : items) {
+    const size_t start = line.size();
+    line += text.substr(item.index, lengthAt(item.index));
+    if (item.level & 1) BXUnicodeMirrorChar(line[start], &line[start]);
+  }
+  return line;
+}
+
 }  // namespace tovk

@@ -6,6 +6,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string_view>
+
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -34,5 +37,10 @@ struct BidiItem {
 
 /* Assigns each item its embedding level, and reorders the items into reading order. */
 void resolveBidiOrder(std::span<BidiItem> items, bool paragraphIsLeftToRight);
+
+/* The other way round: puts text that is in reading order into its visual order, from left to right, and
+ * mirrors brackets in right-to-left text. The first letter gives the line's direction. Arabic letters are not
+ * joined. */
+String16 visualOrderOf(std::u16string_view text);
 
 }  // namespace tovk

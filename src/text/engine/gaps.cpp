@@ -95,6 +95,12 @@ bool isSpacedWord(const RunChain& chain, const PDTextRunChar& character, const P
          !isRowInText(chain, row, run.charSpacing / 2);
 }
 
+/* Whether the character spacing between the two sets cells of a table apart: some spreadsheets draw a row of
+ * digits as one string. Letters that are spaced so widely are more likely a title. */
+bool areSpacedIntoCells(const PDTextRun& run, const PDTextRunChar& character, const PDTextRunChar& next) {
+  return (character.is(kCharDigit) || next.is(kCharDigit)) && run.charSpacing > sizeOf(run) / 2;
+}
+
 }  // namespace
 
 bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
@@ -108,13 +114,14 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   if (!a.hasBox || !b.hasBox) return false;
   if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
-  const float spacing = a.charSpacing == b.charSpacing ? std::max(a.charSpacing, 0.0f) : 0;
+  const bool areCells = areSpacedIntoCells(a, character, next);
+  const float spacing = a.charSpacing == b.charSpacing && !areCells ? std::max(a.charSpacing, 0.0f) : 0;
   const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
   const bool isSpacing = spacing >= tolerance && position - spacing < character.end() + tolerance;
   if (!a.hasSpaces && isSpacing && isSpacedWord(chain, character, next)) return false;
-  if (a.count > 1 || next.run != character.run + 1) return true;
+  if (areCells || a.count > 1 || next.run != character.run + 1) return true;
   return !(a.hasSpaces ? isLetterSpacing(chain, character.run)
                        : isLetterSpacingOfWord(chain, character, next));
 }

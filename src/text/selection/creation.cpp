@@ -29,6 +29,7 @@ void addWord(PDTextSelectRec& selection, const PDWordRec& word) {
 }
 
 bool meets(const PDWordRec& word, const BXFixedRect& rect) {
+  if (!hasPlace(word)) return false;
   BXFixedQuad area;
   BXFixedRectToQuad(&rect, &area);
   for (size_t n = 0; n < word.quadCount; ++n) {

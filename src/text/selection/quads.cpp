@@ -13,6 +13,7 @@ constexpr BXFixedRect noText = {0x7FFFFFFE, -0x7FFFFFFF, -0x7FFFFFFF, 0x7FFFFFFE
 
 Vector<BXFixedQuad> quadsOf(const WordPart& part) {
   Vector<BXFixedQuad> quads;
+  if (!hasPlace(part.word)) return quads;
   if (part.isWhole()) {
     for (size_t n = 0; n < part.word.quadCount; ++n) quads.push_back(quadOf(part.word, n));
     return quads;
@@ -71,8 +72,8 @@ bool reportQuads(PDTextSelectRec& selection, PDTextSelectQuadProc procedure, voi
     }
     /* The range begins or ends between two words: highlight the space there, but only once. */
     const size_t behindGap = part.word.serial + (part.from == part.word.length ? 1 : 0);
-    if (behindGap == 0 || !(words[behindGap - 1].attr & kPDWordBeforeSpace) ||
-        std::exchange(gapWasReported, true))
+    if (behindGap == 0 || !hasPlace(words[behindGap - 1]) ||
+        !(words[behindGap - 1].attr & kPDWordBeforeSpace) || std::exchange(gapWasReported, true))
       return true;
     const PDWordRec& before = words[behindGap - 1];
     return report(before, gapAfter(before, behindGap < words.size() ? &words[behindGap] : nullptr));

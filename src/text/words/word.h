@@ -109,6 +109,11 @@ inline const BXFixedRect& PDWordGetNthBox(const PDWordRec& word, size_t index) {
 /* Returns the word's first box; for a vertical word, with x and y swapped. */
 BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word);
 BXFixedQuad quadOf(const PDWordRec& word, size_t index);
+/* Whether the word lies anywhere on the page. ActualText that stands for a picture does not; its box is all
+ * zeros. */
+inline bool hasPlace(const PDWordRec& word) {
+  return (word.box.left | word.box.top | word.box.right | word.box.bottom) != 0;
+}
 /* Extends `box` to include the quad. */
 void addQuad(BXFixedRect& box, const BXFixedQuad& quad);
 /* Returns the quad of the character whose text includes the byte at index `byte`. The index must be less

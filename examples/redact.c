@@ -1,0 +1,400 @@
+/* Removes words from the pages of a document for good.
+ *
+ *     redact [--password P] FILE OUT TEXT...
+ *
+ * Each word that TEXT is a part of goes, whole. TEXT can be several words. Upper and lower case count,
+ * hyphens do not. The rest of the page stays where it is. Words in hidden layers and outside the crop box are
+ * removed too. A TEXT that is found nowhere is reported.
+ *
+ * In the end the pages are searched again, with their annotations. If a word is still there, that is
+ * reported, no file is written, and the exit status is 1. What such a search cannot see is not looked into:
+ * docs/editing_content.md has a list. */
+#include <math.h>
+
+#include "common.h"
+
+enum { deepestForm = 64 };
+
+typedef struct Word {
+  size_t begin, end; /* in the text of the page */
+  BXFixedQuad quad;
+  bool isWanted;
+} Word;
+
+/* The words of a page. One that goes on in the next line is listed twice. */
+typedef struct Words {
+  char* text; /* with a space where one follows a word */
+  size_t length;
+  Word* list;
+  size_t count;
+} Words;
+
+typedef struct Job {
+  const char *file, *out, *password;
+  char** texts;   /* without hyphens */
+  bool* wasFound; /* for each text */
+  int textCount;
+  PDDoc doc;
+  int32_t page;
+  Words words, left; /* before and after the page was changed */
+  bool failed;
+} Job;
+
+/* ---- Finding ---- */
+
+/* At the end of a line, a hyphen of the word looks like one that cuts it. */
+static void dropHyphens(char* utf8) {
+  static const char* const hyphens[] = {"-", "\u00AD", "\u2010", "\u2011"};
+  for (size_t n = 0; n < sizeof hyphens / sizeof *hyphens; ++n) {
+    const size_t length = strlen(hyphens[n]);
+    for (char* at = utf8; (at = strstr(at, hyphens[n]));) memmove(at, at + length, strlen(at + length) + 1);
+  }
+}
+
+/* Returns the text as UTF-8 without hyphens, and destroys it. BXfree the result. */
+static char* plainText(BXText text) {
+  char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
+  BXTextDestroy(text);
+  dropHyphens(utf8);
+  return utf8;
+}
+
+static bool hasText(const Job* job, const char* utf8) {
+  for (int n = 0; n < job->textCount; ++n)
+    if (strstr(utf8, job->texts[n])) return job->wasFound[n] = true;
+  return false;
+}
+
+static void* grown(void* array, size_t size) {
+  void* larger = realloc(array, size);
+  if (!larger) BXRaise(kBXErrOutOfMemory);
+  return larger;
+}
+
+static BXBool takeWord(PDWordFinder finder, PDWord word, int32_t page, void* data) {
+  (void)finder, (void)page;
+  Words* words = data;
+  BXText text = BXTextNew();
+  PDWordGetBXText(word, kPDCharTypeIgnorable, text);
+  char* utf8 = plainText(text);
+  const size_t begin = words->length, end = begin + strlen(utf8);
+  const bool beforeSpace =
+      PDWordGetAttrEx(word, 1) & kPDWordLastOnLine || PDWordGetAttrEx(word, 2) & kPDWordBeforeSpaceOrGap;
+  words->text = grown(words->text, end + 2);
+  strcpy(words->text + begin, utf8);
+  if (beforeSpace) strcpy(words->text + end, " ");
+  words->length = end + beforeSpace;
+  BXfree(utf8);
+
+  BXFixedQuad quad;
+  for (uint16_t n = 0; PDWordGetNthQuad(word, n, &quad); ++n) {
+    words->list = grown(words->list, (words->count + 1) * sizeof(Word));
+    words->list[words->count++] = (Word){begin, end, quad, false};
+  }
+  return true;
+}
+
+/* Marks the words that lie in this part of the text, whole or in part. Returns whether there are any. */
+static bool want(Words* words, size_t begin, size_t end) {
+  bool any = false;
+  for (Word* word = words->list; word < words->list + words->count; ++word)
+    if (word->begin < end && begin < word->end) word->isWanted = any = true;
+  return any;
+}
+
+/* Returns where the words from `word` on have spelled out the text, or 0: widely spaced letters are words of
+ * their own. */
+static size_t endOfSpelling(const Words* words, const Word* word, const char* text) {
+  size_t end = 0;
+  for (; *text && word < words->list + words->count; ++word) {
+    if (end > word->begin) continue; /* the same word in the next line */
+    while (*text == ' ') ++text;
+    end = word->end;
+    if (strncmp(text, words->text + word->begin, end - word->begin)) return 0;
+    text += end - word->begin;
+  }
+  return *text ? 0 : end;
+}
+
+/* Reads the words of the page, and marks the wanted ones. Returns whether there are any. */
+static bool findWords(const Job* job, const PDWordFinderOptionsRec* options, Words* words) {
+  /* Only words within the crop box are found, but those outside are in the file too. */
+  const BXFixed far = 32000 * 65536;
+  const BXFixedRect everything = {-far, far, far, -far};
+  BXFixedRect media, crop;
+  PDPage page = PDDocAcquirePage(job->doc, job->page);
+  PDPageGetMediaBox(page, &media);
+  PDPageGetCropBox(page, &crop);
+  PDPageSetMediaBox(page, everything);
+  PDPageSetCropBox(page, everything);
+  words->length = words->count = 0;
+  PDWordFinder finder = PDDocCreateWordFinderEx(job->doc, 0, true, options);
+  PDWordFinderEnumWords(finder, job->page, takeWord, words);
+  PDWordFinderDestroy(finder);
+  PDPageSetMediaBox(page, media);
+  PDPageSetCropBox(page, crop);
+  PDPageRelease(page);
+
+  bool anyWanted = false;
+  for (int n = 0; n < job->textCount && words->count > 0; ++n) {
+    const char* text = job->texts[n];
+    bool isFound = false;
+    for (const char* at = words->text; (at = strstr(at, text)); ++at)
+      isFound |= want(words, (size_t)(at - words->text), (size_t)(at - words->text) + strlen(text));
+    for (const Word* word = words->list; word < words->list + words->count; ++word) {
+      const size_t end = endOfSpelling(words, word, text);
+      if (end > 0) isFound |= want(words, word->begin, end);
+    }
+    job->wasFound[n] |= isFound;
+    anyWanted |= isFound;
+  }
+  return anyWanted;
+}
+
+/* Whether the point lies in the quad, or closely beside it: a glyph without a width, such as a combining
+ * accent, can stand on the edge. */
+static bool isInside(const BXFixedQuad* quad, BXFixedPoint point) {
+  const double rightX = (double)quad->p3.h - quad->p2.h, rightY = (double)quad->p3.v - quad->p2.v;
+  const double upX = (double)quad->p0.h - quad->p2.h, upY = (double)quad->p0.v - quad->p2.v;
+  const double x = (double)point.h - quad->p2.h, y = (double)point.v - quad->p2.v;
+  const double area = rightX * upY - rightY * upX;
+  const double right = (x * upY - y * upX) / area, up = (y * rightX - x * rightY) / area;
+  const double margin = 0.03 * hypot(upX, upY) / hypot(rightX, rightY);
+  return right > -margin && right < 1 + margin && up > 0 && up < 1;
+}
+
+/* Whether the point lies in one of the wanted words, or in one of the others. */
+static bool isInWord(const Words* words, bool wanted, BXFixedPoint point) {
+  for (const Word* word = words->list; word < words->list + words->count; ++word)
+    if (word->isWanted == wanted && isInside(&word->quad, point)) return true;
+  return false;
+}
+
+/* Whether there is a word where one was removed, and no other was before: a part of it, for example. */
+static bool hasRemains(const Job* job) {
+  for (const Word* word = job->left.list; word < job->left.list + job->left.count; ++word) {
+    const BXFixedPoint a = word->quad.p0, b = word->quad.p3;
+    const BXFixedPoint middle = {(BXFixed)(((int64_t)a.h + b.h) / 2), (BXFixed)(((int64_t)a.v + b.v) / 2)};
+    if (isInWord(&job->words, true, middle) && !isInWord(&job->words, false, middle)) return true;
+  }
+  return false;
+}
+
+/* ---- Removing. These functions return whether they removed anything. ---- */
+
+/* Marked content and the elements of the logical structure can spell out what the page shows. */
+static bool cleanTag(const Job* job, KelObj tag, bool always) {
+  static const char* const keys[] = {"ActualText", "Alt", "E"};
+  bool changed = false;
+  for (size_t n = 0; n < sizeof keys / sizeof *keys; ++n) {
+    KelObj value = KelDictGetKeyString(tag, keys[n]);
+    if (KelObjGetType(value) != KelTypeString) continue;
+    int32_t length;
+    const char* bytes = KelStringValue(value, &length);
+    char* utf8 = plainText(BXTextFromSizedPDText(bytes, length));
+    if (always || hasText(job, utf8)) {
+      KelDictRemoveKeyString(tag, keys[n]);
+      changed = true;
+    }
+    BXfree(utf8);
+  }
+  return changed;
+}
+
+/* A point within the character, near its beginning and above the baseline. Do not take the middle of its box:
+ * that box includes letter spacing, and some fonts state a wrong height. */
+static BXFixedPoint pointOf(PDEText text, int32_t character, const BXFixedMatrix* toPage) {
+  BXFixedPoint advance; /* this and the point are for a font size of 1 */
+  PDETextGetAdvanceWidth(text, kPDETextChar, character, &advance);
+  BXFixedPoint point = {FloatToBXFixed(0.12), FloatToBXFixed(0.2)};
+  if (advance.h < 2 * point.h) point.h = advance.h / 2;
+  if (advance.v != 0) point = (BXFixedPoint){0, advance.v / 2}; /* vertical writing */
+  BXFixedMatrix matrix;
+  PDETextGetTextMatrix(text, kPDETextChar, character, &matrix);
+  BXFixedMatrixTransform(&point, &matrix, &point);
+  BXFixedMatrixTransform(&point, toPage, &point);
+  return point;
+}
+
+static bool cleanText(const Job* job, PDEText text, const BXFixedMatrix* toPage) {
+  bool changed = false;
+  for (int32_t n = PDETextGetNumChars(text) - 1; n >= 0; --n) {
+    if (!isInWord(&job->words, true, pointOf(text, n, toPage))) continue;
+    /* The character goes as a run of its own. Otherwise, the rest of its run would close the gap. */
+    if (n + 1 < PDETextGetNumChars(text)) PDETextSplitRunAt(text, n + 1);
+    PDETextSplitRunAt(text, n);
+    PDETextRemove(text, kPDETextRun, PDETextGetRunForChar(text, n), 1);
+    changed = true;
+  }
+  return changed;
+}
+
+typedef struct ClipWork {
+  const Job* job;
+  const BXFixedMatrix* toPage;
+  bool changed, isEmpty;
+} ClipWork;
+
+static BXBool cleanClipElement(PDEElement element, void* data) {
+  ClipWork* work = data;
+  if (PDEObjectGetType((PDEObject)element) != kPDEText) return true;
+  work->changed |= cleanText(work->job, (PDEText)element, work->toPage);
+  work->isEmpty |= PDETextGetNumRuns((PDEText)element) == 0;
+  return true;
+}
+
+/* The page or form whose content is cleaned. */
+typedef struct Place {
+  KelObj object;
+  BXFixedMatrix toPage;
+  int depth;
+} Place;
+
+static bool cleanContent(const Job* job, PDEContent content, const Place* place);
+
+static bool cleanForm(const Job* job, PDEForm form, const Place* outer) {
+  if (outer->depth > deepestForm) BXRaise(kBXErrTooComplex);
+  Place place = {.depth = outer->depth + 1};
+  PDEFormGetKelObj(form, &place.object);
+  PDEContent content = PDEFormGetContent(form);
+  PDEContentAttrs attrs;
+  PDEContentGetAttrs(content, &attrs, sizeof attrs);
+  PDEElementGetMatrix((PDEElement)form, &place.toPage);
+  BXFixedMatrixConcat(&place.toPage, &place.toPage, &attrs.matrix);
+  BXFixedMatrixConcat(&place.toPage, &outer->toPage, &place.toPage);
+  const bool changed = cleanContent(job, content, &place);
+  if (changed) PDEFormSetContent(form, content);
+  PDERelease((PDEObject)content);
+  return changed;
+}
+
+typedef struct Owner {
+  KelObj object;
+  PDEContainer container;
+  PDSElement element;
+} Owner;
+
+static void findOwner(void* data) {
+  Owner* owner = data;
+  PDSMCGetParent(owner->object, owner->container, &owner->element);
+}
+
+static bool cleanContainer(const Job* job, PDEContainer container, const Place* place) {
+  PDEContent content = PDEContainerGetContent(container);
+  const bool changed = content && cleanContent(job, content, place);
+  /* Its structure element can hold a part of the text, such as one word of several. */
+  Owner owner = {place->object, container, KelNewNull()};
+  if (changed && !attempt(findOwner, &owner)) cleanTag(job, owner.element, true);
+  KelObj tag;
+  return (PDEContainerGetDict(container, &tag, NULL) && cleanTag(job, tag, changed)) || changed;
+}
+
+static bool cleanContent(const Job* job, PDEContent content, const Place* place) {
+  bool changed = false;
+  for (int32_t n = PDEContentGetNumElems(content) - 1; n >= 0; --n) {
+    PDEElement element = PDEContentGetElem(content, n);
+    ClipWork clip = {job, &place->toPage, false, false};
+    if (PDEElementGetClip(element))
+      PDEClipFlattenedEnumElems(PDEElementGetClip(element), cleanClipElement, &clip);
+    changed |= clip.changed;
+    bool isEmpty = clip.isEmpty; /* a clip without its text would show the whole element */
+    switch (PDEObjectGetType((PDEObject)element)) {
+      case kPDEText:
+        changed |= cleanText(job, (PDEText)element, &place->toPage);
+        isEmpty |= PDETextGetNumRuns((PDEText)element) == 0;
+        break;
+      case kPDEForm: changed |= cleanForm(job, (PDEForm)element, place); break;
+      case kPDEContainer: changed |= cleanContainer(job, (PDEContainer)element, place); break;
+      default: break;
+    }
+    if (isEmpty) PDEContentRemoveElem(content, n);
+  }
+  return changed;
+}
+
+/* ---- The document ---- */
+
+static void complain(Job* job, const char* where) {
+  fprintf(stderr, "%s: page %d: a word is still there%s\n", job->file, job->page + 1, where);
+  job->failed = true;
+}
+
+static void redactPage(Job* job) {
+  /* Without the tags, a word that is hyphenated at the end of a line is always one word. */
+  const PDWordFinderOptionsRec options = {
+      .size = sizeof options, .noStructureOrder = true, .contentsOnly = true, .noStyleInfo = true};
+  const bool anyWanted = findWords(job, &options, &job->words);
+  PDPage page = PDDocAcquirePage(job->doc, job->page);
+  const Place place = {PDPageGetKelObj(page), {1 << 16, 0, 0, 1 << 16, 0, 0}, 0};
+  PDEContent content = PDPageAcquirePDEContent(page, NULL);
+  if (!content) BXRaise(kBXErrDamaged);
+  if (cleanContent(job, content, &place)) PDPageSetPDEContentCanRaise(page, NULL);
+  PDPageReleasePDEContent(page, NULL);
+  PDPageRelease(page);
+  if (anyWanted && (findWords(job, &options, &job->left) || hasRemains(job))) complain(job, "");
+}
+
+static BXBool cleanEntry(KelObj keyOrElement, KelObj value, void* job);
+
+static BXBool cleanObject(KelObj object, KelObj none, void* job) {
+  (void)none;
+  if (KelObjGetType(object) == KelTypeDict) cleanTag(job, object, false);
+  return KelObjEnum(object, cleanEntry, job);
+}
+
+static BXBool cleanEntry(KelObj keyOrElement, KelObj value, void* job) {
+  KelObj object = KelObjGetType(value) == KelTypeNull ? keyOrElement : value;
+  return KelObjIsIndirect(object) || cleanObject(object, value, job);
+}
+
+static void redactDocument(void* data) {
+  Job* job = data;
+  job->wasFound = memset(grown(NULL, (size_t)job->textCount), 0, (size_t)job->textCount);
+  for (int n = 0; n < job->textCount; ++n) {
+    dropHyphens(job->texts[n]);
+    if (!*job->texts[n]) BXRaise(kBXErrBadParameter);
+  }
+  /* Parts of a page that are damaged, and that no viewer shows, are dropped. */
+  const uint16_t on = 1;
+  PDEPrefSet(BXAtomFromString("RepairContent"), &on);
+  job->doc = openDocument(job->file, job->password, true);
+  const PageRange pages = pagesOf(job->doc, ALL_PAGES);
+  for (job->page = pages.first; job->page <= pages.last; ++job->page) {
+    showProgress(job->page, pages);
+    redactPage(job);
+  }
+  KelDocEnumIndirect(PDDocGetKelDoc(job->doc), cleanObject, job);
+  for (job->page = pages.first; job->page <= pages.last && !job->failed; ++job->page)
+    if (findWords(job, NULL, &job->left)) complain(job, " in an annotation or a form field");
+  for (int n = 0; n < job->textCount; ++n)
+    if (!job->wasFound[n]) fprintf(stderr, "%s: not found: %s\n", job->file, job->texts[n]);
+  if (job->failed) return;
+  PDDocDeleteThumbs(job->doc, 0, kPDLastPage, NULL, NULL); /* they show the old pages */
+  /* An update would leave the old pages in the file. */
+  const uint32_t compression = compressionOf(job->doc);
+  saveDocument(job->doc, job->out, (PDDocSaveParamsRec){.flags = kPDSaveFull, .compression = compression});
+}
+
+int main(int count, char** arguments) {
+  Job job = {0};
+  if (count > 2 && !strcmp(arguments[1], "--password")) {
+    job.password = arguments[2];
+    arguments += 2;
+    count -= 2;
+  }
+  if (count < 4) {
+    fputs("usage: redact [--password P] FILE OUT TEXT...\n", stderr);
+    return 2;
+  }
+  job.file = arguments[1];
+  job.out = arguments[2];
+  job.texts = arguments + 3;
+  job.textCount = count - 3;
+  int status = runWithLibrary(job.file, redactDocument, &job);
+  free(job.wasFound);
+  free(job.words.text);
+  free(job.words.list);
+  free(job.left.text);
+  free(job.left.list);
+  return status || job.failed;
+}
