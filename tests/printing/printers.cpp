@@ -400,12 +400,18 @@ TEST(Printers, AJobThatDoesNotArriveFailsAndLeavesThemFree) {
       {"100 0 0 100 0 0 cm /I Do"}, "/XObject<</I 3 0 R>>",
       {{3,
         pdfStream("/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceGray", noise)}}));
+  /* An IPP response with the status server-error-device-error. */
+  const std::string refusal =
+      "HTTP/1.1 200 OK\r\nContent-Type: application/ipp\r\nContent-Length: 9\r\n\r\n" +
+      std::string("\2\0\5\4\0\0\0\1\3", 9);
   for (const char* format : {"application/postscript", "image/pwg-raster"}) {
     const TestPrinter printer(format);
     TOVKPrintParamsRec request = requestFor(nullptr);
-    const BrokenConnection cut(printer, false), silent(printer, true);
-    request.deviceName = cut.address();
-    EXPECT_EQ(TOVKPrintDoc(doc, &request), err::writeError) << format;
+    const BrokenConnection cut(printer, false), refusing(printer, true, refusal), silent(printer, true);
+    for (const BrokenConnection* connection : {&cut, &refusing}) {
+      request.deviceName = connection->address();
+      EXPECT_EQ(TOVKPrintDoc(doc, &request), err::writeError) << format;
+    }
 
     /* The client cancels while it waits for the silent printer. */
     request.deviceName = silent.address();

@@ -53,13 +53,17 @@ bool listens(int port) {
 }
 
 /* Passes on what the two say, until the connection breaks. */
-void relay(int client, int printer, bool staysSilent) {
+void relay(int client, int printer, bool staysSilent, std::string_view lastWords) {
   constexpr int pauseInMilliseconds = 500; /* after which the client has sent all */
   char bytes[1 << 16];
   pollfd ends[] = {{client, POLLIN, 0}, {printer, POLLIN, 0}};
   for (size_t sent = 0;;) {
     const bool isBroken = sent > BrokenConnection::bytesBefore;
-    if (poll(ends, isBroken ? 1 : 2, isBroken && !staysSilent ? pauseInMilliseconds : -1) == 0) return;
+    if (poll(ends, isBroken ? 1 : 2, isBroken ? pauseInMilliseconds : -1) == 0) {
+      EXPECT_EQ(write(client, lastWords.data(), lastWords.size()), static_cast<ssize_t>(lastWords.size()));
+      if (staysSilent) pause();
+      return;
+    }
     const bool fromClient = ends[0].revents != 0;
     const ssize_t size = read(fromClient ? client : printer, bytes, sizeof bytes);
     if (size <= 0) return;
@@ -210,7 +214,7 @@ std::vector<std::string> TestPrinter::jobs() const {
   return documents;
 }
 
-BrokenConnection::BrokenConnection(const TestPrinter& printer, bool staysSilent) {
+BrokenConnection::BrokenConnection(const TestPrinter& printer, bool staysSilent, std::string_view lastWords) {
   const auto [door, port] = bindToFreePort();
   EXPECT_EQ(listen(door, SOMAXCONN), 0);
   address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
@@ -225,7 +229,7 @@ BrokenConnection::BrokenConnection(const TestPrinter& printer, bool staysSilent)
   for (;;) {
     const int client = accept(door, nullptr, nullptr);
     if (fork() == 0) {
-      relay(client, connectTo(printer.port()), staysSilent);
+      relay(client, connectTo(printer.port()), staysSilent, lastWords);
       _exit(0);
     }
     close(client);

@@ -64,12 +64,12 @@ class TestPrinter {
 };
 
 /* A connection to a printer that breaks: of what a client sends after `bytesBefore` bytes, nothing arrives.
- * The client then gets no answer, and is disconnected when it has sent all, unless the connection stays
- * silent. */
+ * When the client has sent all, it gets `lastWords` as the answer, and is disconnected unless the connection
+ * stays silent. */
 class BrokenConnection {
  public:
   static constexpr size_t bytesBefore = 10000; /* enough to create and cancel jobs */
-  BrokenConnection(const TestPrinter& printer, bool staysSilent);
+  BrokenConnection(const TestPrinter& printer, bool staysSilent, std::string_view lastWords = {});
   ~BrokenConnection();
   BrokenConnection(const BrokenConnection&) = delete;
 

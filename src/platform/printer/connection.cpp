@@ -305,8 +305,12 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   http_t* const http = http_.get();
   cups_dest_t* const destination = destination_.get();
   const int job = createJob(ticket, isCanceled);
-  /* Cancel the job on failure, or the printer stays busy. */
-  auto cancel = onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
+  /* Cancel the job on failure, or the printer stays busy. The connection may be closed, or in the middle of
+   * the document, so this needs a new one. */
+  auto cancel = onFailure([&] {
+    cups().httpReconnect2(http, 1000 * cancelSeconds, nullptr);
+    cups().cupsCancelDestJob(http, destination, job);
+  });
 
   Patience patience = {isCanceled, Clock::now() + longestAnswer};
   cups().httpSetTimeout(http, retryInterval.count(), Patience::lasts, &patience);
