@@ -248,6 +248,7 @@ void PDEDocDataTerm() {
                                        nullptr);
   PDECloseScratchDoc();
   while (!contentState().documents.empty()) documentCloses(contentState().documents.begin()->first);
+  for (const auto& object : objectsOn(contentState().liveList)) object->threadStops();
 }
 
 }  // namespace tovk

@@ -64,6 +64,9 @@ struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList, tovk::NotCopied {
    * null object. */
   virtual void PDEObjectSetKelObj(KelObj) {}
   virtual void documentCloses() {}
+  /* Called for the objects that clients have not released when the thread stops. Their destructors do not
+   * run, so this frees what is not on the thread's heap. */
+  virtual void threadStops() noexcept {}
 
   void AddReference() { ++references; }
   void DropReference() noexcept {

@@ -155,6 +155,8 @@ static void threads(void) {
 
 /* The garbage collectors of other languages free handles there, or when the library has stopped. */
 static struct {
+  PDDoc doc;
+  BXCab cabinet;
   KelDoc objects;
   PDPage page;
   PDWordFinder finder;
@@ -167,13 +169,26 @@ static void* finalize(void* unused) {
   CHECK_RAISES(kBXErrNotStarted, PDTextSelectDestroy(handles.selection));
   CHECK_RAISES(kBXErrNotStarted, PDPageGetAnnotSequence(handles.page, KelNewNull()));
   CHECK_RAISES(kBXErrNotStarted, PDPageRelease(handles.page));
+
+  /* These return errors instead of raising them. */
+  TOVKPrintParamsRec print = {.size = sizeof print};
+  BXFileSysItemPropsRec properties = {.size = sizeof properties};
+  BRProfile gray; /* 'sGra' */
+  BRTransform transform;
+  CHECK(TOVKPrintDoc(handles.doc, &print) == kBXErrNotStarted);
+  CHECK(BXFileSysConvertItemPropsToCab(handles.cabinet, &properties) == kBXErrNotStarted);
+  CHECK(BXFileSysConvertCabToItemProps(&properties, handles.cabinet) == kBXErrNotStarted);
+  CHECK(BRProfileFromCode(&gray, 0x73477261) == 0);
+  CHECK(BRMakeColorTransform(&transform, gray, gray, 0) != 0);
+  CHECK(BRUnReferenceProfile(gray) == 0);
   return unused;
 }
 
 static void finalizers(void) {
   CHECK(TOVKInit(&record) == 0);
-  const PDDoc doc = PDDocCreate();
+  const PDDoc doc = handles.doc = PDDocCreate();
   const PDTextSelectRange none = {0};
+  handles.cabinet = BXCabNew();
   handles.objects = KelDocCreate(0);
   handles.page = PDDocCreatePage(doc, kPDBeforeFirstPage, (BXFixedRect){0, 100 << 16, 100 << 16, 0});
   handles.finder = PDDocCreateWordFinderEx(doc, 0, true, NULL);
@@ -185,6 +200,7 @@ static void finalizers(void) {
   PDWordFinderDestroy(handles.finder);
   PDPageRelease(handles.page);
   KelDocClose(handles.objects);
+  BXCabDestroy(handles.cabinet);
   PDDocClose(doc);
   TOVKTerm();
 }

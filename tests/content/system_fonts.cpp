@@ -1,5 +1,6 @@
 /* System fonts and encodings, over the fonts that ./dev installs and a few made here. */
 #include <set>
+#include <thread>
 
 #include "../fonts/font_doc.h"
 #include "../fonts/masters.h"
@@ -15,6 +16,7 @@
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
 #include "support/text/text.h"
+#include "tovk/library.h"
 
 namespace tovk {
 namespace {
@@ -225,6 +227,25 @@ TEST(SystemFonts, MultipleMastersComeWithTheirDesign) {
   EXPECT_RAISE(err::badParameter,
                PDSysFontCreateVariant(*PDSysFontNew(BXAtomNull, japaneseFont()), BXAtomNull, {}));
 }
+
+#ifndef TOVK_SANITIZED /* there the heap is the system's, and reports what is left open */
+TEST(SystemFonts, LeftOpenAreFreedWhenTheThreadStops) {
+  bool isFreed = false;
+  std::thread([&] {
+    TOVKInitRec start = {.size = sizeof start};
+    ASSERT_EQ(TOVKInit(&start), 0u);
+    {
+      const gv::FontRef font = gv::Font::fromBytes(makeFont(), {});
+      font->RegisterInstance("test", &isFreed, [](void* flag) { *static_cast<bool*>(flag) = true; });
+      const PDSysFont leftOpen = PDSysFontNew(atomFromText("Squares"), font).detach();
+      PDEFontCreateFromSysFont(leftOpen, kPDEFontCreateSubset);
+    }
+    EXPECT_FALSE(isFreed);
+    TOVKTerm();
+  }).join();
+  EXPECT_TRUE(isFreed);
+}
+#endif
 
 TEST(SystemFonts, AreMadeFromEmbeddedPrograms) {
   const FontDoc doc("", {{4, programOf(makeFont())}, {5, streamOf("no font")}});

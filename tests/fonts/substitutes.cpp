@@ -141,6 +141,11 @@ TEST(FontSubstitutes, MultipleMasters) {
   const CGVFontInstance instance =
       GVNewFontInstance(face, {1000, 0, 0, 1000, 0, 0}, false, {}, heavy.designVector);
   EXPECT_NEAR(instance->GetWidth(face->glyphOfName("A")), 500, 1e-6);
+  const MMInstance usual = GVFindFontWithMMInstance(set, "Face_500_"); /* exactly the default design */
+  const CGVFontInstance usualInstance =
+      GVNewFontInstance(face, {1000, 0, 0, 1000, 0, 0}, false, {}, usual.designVector);
+  ASSERT_TRUE(usualInstance);
+  EXPECT_NEAR(usualInstance->GetWidth(face->glyphOfName("A")), 400, 1e-6);
   for (const char* name : {"Face", "Face_800", "Face_400_500_", "Face_x_"})
     EXPECT_FALSE(GVFindFontWithMMInstance(set, name).font) << name;
 }

@@ -392,6 +392,41 @@ TEST(Printers, AnAbortedJobPrintsNothing) {
   EXPECT_TRUE(printer.jobs().empty());
 }
 
+TEST(Printers, AJobThatDoesNotArriveFailsAndLeavesThemFree) {
+  std::string noise; /* more than fits through the broken connection */
+  for (uint32_t n = 0, value = 1; n < 40000; ++n)
+    noise += static_cast<char>((value = value * 48271 % 65521) >> 4);
+  TestDoc doc(pagesWith(
+      {"100 0 0 100 0 0 cm /I Do"}, "/XObject<</I 3 0 R>>",
+      {{3,
+        pdfStream("/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceGray", noise)}}));
+  /* An IPP response with the status server-error-device-error. */
+  const std::string refusal =
+      "HTTP/1.1 200 OK\r\nContent-Type: application/ipp\r\nContent-Length: 9\r\n\r\n" +
+      std::string("\2\0\5\4\0\0\0\1\3", 9);
+  for (const char* format : {"application/postscript", "image/pwg-raster"}) {
+    const TestPrinter printer(format);
+    TOVKPrintParamsRec request = requestFor(nullptr);
+    const BrokenConnection cut(printer, false), refusing(printer, true, refusal), silent(printer, true);
+    for (const BrokenConnection* connection : {&cut, &refusing}) {
+      request.deviceName = connection->address();
+      EXPECT_EQ(TOVKPrintDoc(doc, &request), err::writeError) << format;
+    }
+
+    /* The client cancels while it waits for the silent printer. */
+    request.deviceName = silent.address();
+    const time_t start = time(nullptr);
+    request.abortProc = [](PDDoc, void* from) -> BXBool {
+      return time(nullptr) > *static_cast<time_t*>(from) + 1;
+    };
+    request.abortData = const_cast<time_t*>(&start);
+    EXPECT_EQ(TOVKPrintDoc(doc, &request), err::userCanceled) << format;
+
+    request = requestFor(printer.address());
+    EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u) << format;
+  }
+}
+
 TEST(Printers, ABusyOneGetsTheNextJobWhenItIsDone) {
   const TestPrinter printer("application/postscript", true, "Plain", 2);
   TestDoc doc(pagesWith({marks}, resources));

@@ -4,6 +4,7 @@
 #include <cups/raster.h>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -20,22 +21,56 @@ sockaddr_in loopback(int port) {
   return {AF_INET, htons(static_cast<uint16_t>(port)), {htonl(INADDR_LOOPBACK)}};
 }
 
-int freePort() {
-  const int probe = socket(AF_INET, SOCK_STREAM, 0);
+/* Returns a socket that is bound to a free port, and the port. */
+std::pair<int, int> bindToFreePort() {
+  const int bound = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in address = loopback(0);
   socklen_t size = sizeof address;
-  EXPECT_EQ(bind(probe, reinterpret_cast<sockaddr*>(&address), size), 0);
-  getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
+  EXPECT_EQ(bind(bound, reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(bound, reinterpret_cast<sockaddr*>(&address), &size);
+  return {bound, ntohs(address.sin_port)};
+}
+
+int freePort() {
+  const auto [probe, port] = bindToFreePort();
   close(probe);
-  return ntohs(address.sin_port);
+  return port;
+}
+
+/* Returns the connected socket, or -1. */
+int connectTo(int port) {
+  const int end = socket(AF_INET, SOCK_STREAM, 0);
+  const sockaddr_in address = loopback(port);
+  if (connect(end, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return end;
+  close(end);
+  return -1;
 }
 
 bool listens(int port) {
-  const int probe = socket(AF_INET, SOCK_STREAM, 0);
-  const sockaddr_in address = loopback(port);
-  const bool connected = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-  close(probe);
-  return connected;
+  const int probe = connectTo(port);
+  if (probe >= 0) close(probe);
+  return probe >= 0;
+}
+
+/* Passes on what the two say, until the connection breaks. */
+void relay(int client, int printer, bool staysSilent, std::string_view lastWords) {
+  constexpr int pauseInMilliseconds = 500; /* after which the client has sent all */
+  char bytes[1 << 16];
+  pollfd ends[] = {{client, POLLIN, 0}, {printer, POLLIN, 0}};
+  for (size_t sent = 0;;) {
+    const bool isBroken = sent > BrokenConnection::bytesBefore;
+    if (poll(ends, isBroken ? 1 : 2, isBroken ? pauseInMilliseconds : -1) == 0) {
+      EXPECT_EQ(write(client, lastWords.data(), lastWords.size()), static_cast<ssize_t>(lastWords.size()));
+      if (staysSilent) pause();
+      return;
+    }
+    const bool fromClient = ends[0].revents != 0;
+    const ssize_t size = read(fromClient ? client : printer, bytes, sizeof bytes);
+    if (size <= 0) return;
+    if (fromClient) sent += static_cast<size_t>(size);
+    if (sent > BrokenConnection::bytesBefore) continue;
+    if (write(fromClient ? printer : client, bytes, static_cast<size_t>(size)) != size) return;
+  }
 }
 
 /* Starts a process group of its own. The process ends with the test program at the latest. */
@@ -149,12 +184,12 @@ TestPrinter::TestPrinter(const Options& options, int secondsForJob) {
   std::filesystem::permissions(command, std::filesystem::perms::owner_all);
   processes_.push_back(start("dbus-daemon --session --nofork --address=" + bus));
   waitUntil([&] { return std::filesystem::exists(folder_ / "bus"); });
-  const int port = freePort();
+  port_ = freePort();
   processes_.push_back(start("-C " + folder_.path + " DBUS_SYSTEM_BUS_ADDRESS=" + bus +
-                             " ippeveprinter -r off -n localhost -p " + std::to_string(port) + " -d " +
+                             " ippeveprinter -r off -n localhost -p " + std::to_string(port_) + " -d " +
                              folder_ / "jobs" + " -k -c " + command + " " + options.text + " test"));
-  waitUntil([&] { return listens(port); });
-  address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
+  waitUntil([&] { return listens(port_); });
+  address_ = "ipp://localhost:" + std::to_string(port_) + "/ipp/print";
 }
 
 TestPrinter::~TestPrinter() {
@@ -177,6 +212,33 @@ std::vector<std::string> TestPrinter::jobs() const {
   for (const auto& file : std::filesystem::directory_iterator(folder_ / "jobs"))
     if (file.path().extension() != ".prn") documents.push_back(contentsOfFile(file.path()));
   return documents;
+}
+
+BrokenConnection::BrokenConnection(const TestPrinter& printer, bool staysSilent, std::string_view lastWords) {
+  const auto [door, port] = bindToFreePort();
+  EXPECT_EQ(listen(door, SOMAXCONN), 0);
+  address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
+  process_ = fork();
+  if (process_ != 0) {
+    close(door);
+    return;
+  }
+  setpgid(0, 0);
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  signal(SIGCHLD, SIG_IGN);
+  for (;;) {
+    const int client = accept(door, nullptr, nullptr);
+    if (fork() == 0) {
+      relay(client, connectTo(printer.port()), staysSilent, lastWords);
+      _exit(0);
+    }
+    close(client);
+  }
+}
+
+BrokenConnection::~BrokenConnection() {
+  kill(-process_, SIGKILL);
+  waitpid(process_, nullptr, 0);
 }
 
 Picture previewOf(const std::string& eps) {

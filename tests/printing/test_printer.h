@@ -43,6 +43,7 @@ class TestPrinter {
   TestPrinter(const TestPrinter&) = delete;
 
   const char* address() const { return address_.c_str(); }
+  int port() const { return port_; }
   /* Returns the documents that the printer has received. */
   std::vector<std::string> jobs() const;
   /* Returns what the last job said apart from its document, such as IPP_MEDIA; empty if it did not. */
@@ -57,8 +58,26 @@ class TestPrinter {
   TestPrinter(const Options& options, int secondsForJob);
 
   ScratchFolder folder_;
+  int port_;
   std::string address_;
   std::vector<pid_t> processes_;
+};
+
+/* A connection to a printer that breaks: of what a client sends after `bytesBefore` bytes, nothing arrives.
+ * When the client has sent all, it gets `lastWords` as the answer, and is disconnected unless the connection
+ * stays silent. */
+class BrokenConnection {
+ public:
+  static constexpr size_t bytesBefore = 10000; /* enough to create and cancel jobs */
+  BrokenConnection(const TestPrinter& printer, bool staysSilent, std::string_view lastWords = {});
+  ~BrokenConnection();
+  BrokenConnection(const BrokenConnection&) = delete;
+
+  const char* address() const { return address_.c_str(); }
+
+ private:
+  std::string address_;
+  pid_t process_;
 };
 
 /* The pages of PWG raster, each reduced to a pixel for each point. */

@@ -235,16 +235,18 @@ typedef struct TOVKPrintParamsRec {
    * means params->flattenerLevel. */
   int32_t quality;
   uint32_t simulateOverprint;
-  BXBool (*abortProc)(PDDoc doc, void* abortData); /* returns nonzero to cancel */
+  /* Called while pages are printed, and every second while the printer is slow to take the job. Returns
+   * nonzero to cancel. */
+  BXBool (*abortProc)(PDDoc doc, void* abortData);
   void* abortData;
   uint32_t reserved3;
 } TOVKPrintParamsRec;
 
 /* Prints the document. Never raises: returns the first error, or 0. Among them are kBXErrNotPermitted,
- * kBXErrNoSuchPrinter, kBXErrNoPrintingSystem, kBXErrWriteError when the printer refuses the job, and
- * kBXErrUserCanceled. A document that allows only low quality is sent to a printer as images of 150 dots per
- * inch; with `printToFile`, the result is kBXErrNotPermitted. With `printToFile` and ranges that hold no
- * page, it is kBXErrBadParameter. */
+ * kBXErrNoSuchPrinter, kBXErrNoPrintingSystem, kBXErrUserCanceled, and kBXErrWriteError when the printer
+ * refuses the job or does not confirm it. A document that allows only low quality is sent to a printer as
+ * images of 150 dots per inch; with `printToFile`, the result is kBXErrNotPermitted. With `printToFile` and
+ * ranges that hold no page, it is kBXErrBadParameter. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
 
 /* Prints to a PostScript or EPS file, which is created or replaced when the job is complete. `path` must be a

@@ -44,6 +44,7 @@ PDEFontRec::PDEFontRec(KelObj dict, uint32_t createFlags)
 }
 
 PDEFontRec::~PDEFontRec() = default;
+void PDEFontRec::threadStops() noexcept { source.reset(); }
 
 void PDEFontRec::readEncoding() {
   if (!isMultiByte()) return;

@@ -58,6 +58,7 @@ struct PDEFontRec final : tovk::PDEResource {
 
   void dump(const tovk::PDEDump& out) override;
   void noteCopy(KelObj source, KelObj copy) override;
+  void threadStops() noexcept override;
 
   bool isMultiByte() const { return subtype == tovk::atoms::Type0; }
   BXAtom name() const { return baseFont.empty() ? BXAtomNull : tovk::atomFromText(baseFont); }

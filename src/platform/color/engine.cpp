@@ -190,6 +190,7 @@ void restrictJPEG2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* is
 /* ---- Transforms ---- */
 
 void makeTransform(UMVTransform** made, const ProfileRef& from, const ProfileRef& to, Intent intent) {
+  requireStarted(); /* transforms are kept with the thread */
   require(from && to);
   const TAVRef<UMVTransform> transform = TAVMake<UMVTransform>();
   transform->from = from->space();

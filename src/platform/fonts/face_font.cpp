@@ -507,8 +507,10 @@ FontRef FaceFont::withDesign(std::span<const float> coordinates) const {
   std::vector<FT_Long> design;
   for (float coordinate : coordinates)
     design.push_back(static_cast<FT_Long>(std::clamp(coordinate, -32000.0f, 32000.0f)));
-  if (FT_Set_MM_Design_Coordinates(face->get(), static_cast<FT_UInt>(design.size()), design.data()))
-    return {};
+  /* FreeType returns -1 when the face already has this design, as a new one does if it is the default. */
+  const FT_Error error =
+      FT_Set_MM_Design_Coordinates(face->get(), static_cast<FT_UInt>(design.size()), design.data());
+  if (error && error != -1) return {};
   face->redesigned = true;
   return TAVMake<FaceFont>(face, values_);
 }

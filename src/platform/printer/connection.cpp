@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -18,6 +19,10 @@ namespace {
 constexpr int connectMilliseconds = 30000;
 /* How long a printer may be busy with another job, and the time between two tries. */
 constexpr std::chrono::seconds longestWait(60), retryInterval(1);
+/* How long a printer may take nothing of a document, for instance because it is out of paper, and how long it
+ * may then take to answer. */
+constexpr std::chrono::minutes longestPause(60), longestAnswer(10);
+constexpr int cancelSeconds = 10; /* the wait for each answer when a failed job is canceled */
 constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
 
 /* Options that keep the defaults saved for a queue from turning, scaling or copying the pages again: they
@@ -34,6 +39,47 @@ cups_dest_t* findQueue(const char* name) {
   const char* slash = name ? std::strchr(name, '/') : nullptr;
   return slash ? cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, std::string(name, slash).c_str(), slash + 1)
                : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr);
+}
+
+using Clock = std::chrono::steady_clock;
+
+/* How long to wait for a printer that neither takes nor sends anything. libcups by itself would wait for ever
+ * to send, and 60 seconds for an answer. */
+struct Patience {
+  const std::function<bool()>& isCanceled;
+  Clock::time_point end = {};
+  BXErrorCode error = 0; /* why the waiting has ended */
+
+  /* The timeout callback of libcups. Returns whether to go on waiting. */
+  static int lasts(http_t*, void* data) {
+    Patience& self = *static_cast<Patience*>(data);
+    self.error = attempt([&] {
+      require(!self.isCanceled(), err::userCanceled);
+      require(Clock::now() < self.end, err::writeError);
+    });
+    return self.error == 0;
+  }
+};
+
+struct ClosePPD {
+  void operator()(ppd_file_t* ppd) const { cups().ppdClose(ppd); }
+};
+using PPD = std::unique_ptr<ppd_file_t, ClosePPD>;
+
+/* Returns the PPD file of a queue, or of the first printer of a class. Null if there is none. */
+PPD fetchPPD(http_t* http, const char* queue) {
+  const char* file = cups().cupsGetPPD2(http, queue);
+  if (!file) return {};
+  PPD ppd(cups().ppdOpenFile(file));
+  unlink(file); /* a temporary copy */
+  return ppd;
+}
+
+/* Returns a paper with this printable area, or one without margins if they leave nothing. */
+Paper withMargins(double width, double height, const graphics::Rect& printable) {
+  Paper paper = Paper::borderless(width, height);
+  if (!(printable & paper.printable).empty()) paper.printable = printable & paper.printable;
+  return paper;
 }
 
 /* Password callback that always declines; by default libcups would prompt on the application's terminal. */
@@ -142,16 +188,12 @@ Paper Connection::defaultPaper() const {
   return paperOfDriver(nullptr).value_or(Paper());
 }
 
-/* Finds a paper in the PPD file of the queue, or of the first printer of a class. Only there have names such
- * as Photo4x6 and w288h432 a size. Null stands for the default paper. */
+/* Finds a paper in the PPD file. Only there have names such as Photo4x6 and w288h432 a size. Null stands for
+ * the default paper. */
 std::optional<Paper> Connection::paperOfDriver(const char* name) const {
-  const char* file = isDirect_ ? nullptr : cups().cupsGetPPD2(http_.get(), destination_->name);
-  if (!file) return {};
-  ppd_file_t* ppd = cups().ppdOpenFile(file);
-  const auto release = onExit([&] { cups().ppdClose(ppd); });
-  unlink(file); /* a temporary copy */
-  cups().ppdMarkDefaults(ppd);
-  const ppd_size_t* size = cups().ppdPageSize(ppd, name);
+  const PPD ppd = isDirect_ ? nullptr : fetchPPD(http_.get(), destination_->name);
+  cups().ppdMarkDefaults(ppd.get());
+  const ppd_size_t* size = cups().ppdPageSize(ppd.get(), name);
   if (!size || size->width <= 0 || size->length <= 0) return {}; /* `Custom` has no size */
   return paperOfSize(cupsUnits(size->width), cupsUnits(size->length));
 }
@@ -160,14 +202,23 @@ std::optional<Paper> Connection::paperOfDriver(const char* name) const {
 Paper Connection::paperOfSize(int width, int length) const {
   const auto points = [](int units) { return units / cupsUnitsPerPoint; };
   cups_size_t size;
-  if (!cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
-                                     CUPS_MEDIA_FLAGS_DEFAULT, &size))
-    return Paper::borderless(points(width), points(length));
-  Paper paper = Paper::borderless(points(size.width), points(size.length));
-  const graphics::Rect withinMargins = {points(size.left), points(size.top), points(size.width - size.right),
-                                        points(size.length - size.bottom)};
-  if (!(withinMargins & paper.printable).empty()) paper.printable = withinMargins & paper.printable;
-  return paper;
+  if (cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(), width, length,
+                                    CUPS_MEDIA_FLAGS_DEFAULT, &size))
+    return withMargins(points(size.width), points(size.length),
+                       {points(size.left), points(size.top), points(size.width - size.right),
+                        points(size.length - size.bottom)});
+  /* A class of printers lists no papers, but has the PPD file of its first printer. */
+  constexpr int tolerance = 200;
+  const PPD ppd = isDirect_ ? nullptr : fetchPPD(http_.get(), destination_->name);
+  for (int i = 0; ppd && i < ppd->num_sizes; ++i) {
+    const ppd_size_t& listed = ppd->sizes[i];
+    if (std::abs(cupsUnits(listed.width) - width) <= tolerance &&
+        std::abs(cupsUnits(listed.length) - length) <= tolerance)
+      return withMargins(
+          listed.width, listed.length,
+          {listed.left, listed.length - listed.top, listed.right, listed.length - listed.bottom});
+  }
+  return Paper::borderless(points(width), points(length));
 }
 
 /* Chooses the raster format from those that the printer supports. The resolution is the lowest of at least
@@ -226,7 +277,7 @@ std::vector<Connection::JobOption> Connection::optionsOf(const JobTicket& ticket
 }
 
 /* Waits while the printer is busy, and returns the number of the new job. */
-int Connection::createJob(const JobTicket& ticket) const {
+int Connection::createJob(const JobTicket& ticket, const std::function<bool()>& isCanceled) const {
   int count = 0;
   cups_option_t* options = nullptr;
   const auto release = onExit([&] { cups().cupsFreeOptions(count, options); });
@@ -241,6 +292,7 @@ int Connection::createJob(const JobTicket& ticket) const {
   ipp_status_t created = create();
   for (auto waited = retryInterval; created == IPP_STATUS_ERROR_BUSY && waited <= longestWait;
        waited += retryInterval) {
+    require(!isCanceled(), err::userCanceled);
     std::this_thread::sleep_for(retryInterval);
     created = create();
   }
@@ -248,23 +300,40 @@ int Connection::createJob(const JobTicket& ticket) const {
   return job;
 }
 
-void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& document) {
+void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& document,
+                      const std::function<bool()>& isCanceled) {
   http_t* const http = http_.get();
   cups_dest_t* const destination = destination_.get();
-  const int job = createJob(ticket);
-  /* Cancel the job on failure, or the printer stays busy. */
-  auto cancel = onFailure([&] { cups().cupsCancelDestJob(http, destination, job); });
+  const int job = createJob(ticket, isCanceled);
+  /* Cancel the job on failure, or the printer stays busy. The connection may be closed, or in the middle of
+   * the document, so this needs a new one. */
+  auto cancel = onFailure([&] {
+    cups().httpReconnect2(http, 1000 * cancelSeconds, nullptr);
+    cups().cupsCancelDestJob(http, destination, job);
+  });
 
+  Patience patience = {isCanceled, Clock::now() + longestAnswer};
+  cups().httpSetTimeout(http, retryInterval.count(), Patience::lasts, &patience);
+  const auto endPatience = onExit([&] { cups().httpSetTimeout(http, cancelSeconds, nullptr, nullptr); });
   http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job,
                                                       ticket.title.c_str(), mimeType, 0, nullptr, true);
   char block[1 << 15];
   while (status == HTTP_STATUS_CONTINUE) {
     const size_t size = document.Read(block, sizeof block);
     if (size == 0) break;
+    patience.end = Clock::now() + longestPause;
     status = cups().cupsWriteRequestData(http, block, size);
   }
-  const ipp_status_t finished = cups().cupsFinishDestDocument(http, destination, info_.get());
-  require(status == HTTP_STATUS_CONTINUE && finished < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
+  raiseIf(patience.error);
+  require(status == HTTP_STATUS_CONTINUE, err::writeError);
+
+  /* Not cupsFinishDestDocument: if the printer gives no answer, that returns the status of the request
+   * before. */
+  patience.end = Clock::now() + longestAnswer;
+  ipp_t* answer = cups().cupsGetResponse(http, resource_.c_str());
+  const auto release = onExit([&] { cups().ippDelete(answer); });
+  raiseIf(patience.error);
+  require(answer && cups().ippGetStatusCode(answer) < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
 }
 
 }  // namespace tovk::printer

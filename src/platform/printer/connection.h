@@ -1,6 +1,7 @@
 /* The connection to a print queue, or to a printer that speaks IPP. */
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -30,8 +31,11 @@ class Connection {
 
   /* Queries the printer. The paper is the one that `settings` request, in portrait orientation. */
   Capabilities capabilities(const PrinterSettings& settings) const;
-  /* Prints a complete document. Raises err::writeError when the printer refuses it. */
-  void send(const JobTicket& ticket, const char* mimeType, BXStmRec& document);
+  /* Prints a complete document. Raises err::writeError when the printer refuses it, or does not confirm that
+   * it has all of it. While the printer is slow, calls `isCanceled` every second, and raises
+   * err::userCanceled when that returns true. The job is then canceled. */
+  void send(const JobTicket& ticket, const char* mimeType, BXStmRec& document,
+            const std::function<bool()>& isCanceled);
 
  private:
   struct Release {
@@ -59,7 +63,7 @@ class Connection {
   void readRasterFormat(Capabilities& capabilities) const;
   std::optional<JobOption> optionOf(const Paper& paper) const;
   std::vector<JobOption> optionsOf(const JobTicket& ticket) const;
-  int createJob(const JobTicket& ticket) const;
+  int createJob(const JobTicket& ticket, const std::function<bool()>& isCanceled) const;
 
   const bool isDirect_; /* a printer reached by address, not a queue */
   std::unique_ptr<cups_dest_s, Release> destination_;

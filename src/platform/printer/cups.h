@@ -14,14 +14,15 @@ namespace tovk::printer {
 /* clang-format off */
 #define TOVK_CUPS_FUNCTIONS(F) \
   F(cupsAddOption) F(cupsCancelDestJob) F(cupsCheckDestSupported) F(cupsConnectDest) F(cupsCopyDestInfo) \
-  F(cupsCreateDestJob) F(cupsFindDestDefault) F(cupsFindDestSupported) F(cupsFinishDestDocument) F(cupsFreeDestInfo) \
+  F(cupsCreateDestJob) F(cupsFindDestDefault) F(cupsFindDestSupported) F(cupsFreeDestInfo) \
   F(cupsFreeDests) F(cupsFreeOptions) F(cupsGetDestMediaBySize) F(cupsGetDestMediaCount) \
   F(cupsGetDestWithURI) F(cupsGetNamedDest) F(cupsGetOption) F(cupsRasterClose) F(cupsRasterInitPWGHeader) \
   F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
   F(ippGetResolution) F(cupsDoRequest) F(ippAddString) F(ippDelete) F(ippFindAttribute) F(ippGetString) \
   F(ippNewRequest) F(pwgMediaForLegacy) F(pwgMediaForPPD) F(pwgMediaForPWG) F(pwgMediaForSize) \
-  F(cupsGetPPD2) F(ppdClose) F(ppdMarkDefaults) F(ppdOpenFile) F(ppdPageSize)
+  F(cupsGetPPD2) F(cupsGetResponse) F(httpReconnect2) F(httpSetTimeout) F(ippGetStatusCode) F(ppdClose) \
+  F(ppdMarkDefaults) F(ppdOpenFile) F(ppdPageSize)
 /* clang-format on */
 
 /* libcups discourages its functions for PPD files, but offers no others. */

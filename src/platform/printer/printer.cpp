@@ -145,7 +145,7 @@ void Printer::writeOutputFile(BXStmRec& document) const {
   file.TakePlace();
 }
 
-void Printer::endDoc() {
+void Printer::endDoc(const std::function<bool()>& isCanceled) {
   const auto dropSpool = onExit([&] { abortDoc(); });
   if (pageCount_ == 0) return;
   if (!raster_) {
@@ -156,7 +156,7 @@ void Printer::endDoc() {
   const IOStm document = spool_->Read();
   if (outputFile_.empty())
     connection_->send({title_, paper_, settings_.monochrome}, raster_ ? rasterType : postScriptType,
-                      *document);
+                      *document, isCanceled);
   else
     writeOutputFile(*document);
 }

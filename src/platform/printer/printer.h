@@ -34,7 +34,8 @@ class Printer {
   void startPage();
   /* Returns false if a limit kept a part of the page out. */
   bool endPage();
-  void endDoc();
+  /* Sends the document. A slow printer can take minutes; see Connection::send for `isCanceled`. */
+  void endDoc(const std::function<bool()>& isCanceled = [] { return false; });
   void abortDoc();
 
   /* Writes PostScript that precedes all pages. */

@@ -151,6 +151,7 @@ void ExtPrintAddClient(BXProcedure procedure, void* clientData) {
 
 BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
   return attempt([&] {
+    requireStarted();
     const TOVKPrintParamsRec print = completed(given);
     if (!isOn(print.printToFile)) return printOnPrinter(doc, print);
     raiseIf(WinPrintFile(doc, print));

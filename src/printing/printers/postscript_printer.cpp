@@ -170,7 +170,7 @@ void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
   auto abort = onFailure([&] { job.printer->abortDoc(); });
   const BXErrorCode pageFailure = printPages(client);
   require(!job.aborted, err::userCanceled);
-  job.printer->endDoc();
+  job.printer->endDoc([&] { return WinCallAbortProc(job); });
   raiseIf(pageFailure);
 }
 

@@ -54,7 +54,7 @@ void WinRasterPrintPages(WinPrintRec& job) {
     if (!firstError) firstError = error;
   }
   require(!job.aborted, err::userCanceled);
-  job.printer->endDoc();
+  job.printer->endDoc([&] { return WinCallAbortProc(job); });
   raiseIf(firstError);
 }
 

@@ -102,6 +102,7 @@ BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* properties, BX
   if (!isUsable(properties)) return err::badParameter;
   BXFileSysItemPropsRec all = {.size = properties->size};
   BXErrorCode code = attempt([&] {
+    requireStarted();
     for (const Field& field : fields) read(all, field, cab);
   });
   memcpy(properties, &all, properties->size);
@@ -111,6 +112,7 @@ BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* properties, BX
 BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRec* properties) {
   if (!isUsable(properties)) return err::badParameter;
   return attempt([&] {
+    requireStarted();
     BXFileSysItemPropsRec all = {};
     memcpy(&all, properties, properties->size);
     if (BXCabNumEntries(cab) == 0) {

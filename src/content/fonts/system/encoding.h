@@ -33,6 +33,10 @@ struct PDSysEncodingRec final : PDEObjectRec {
   explicit PDSysEncodingRec(tovk::PDSysEncodingKind encodingKind)
       : PDEObjectRec(kind), encodingKind(encodingKind) {}
 
+  void threadStops() noexcept override {
+    differences.reset();
+    glyphNames.reset();
+  }
   bool isIdentity() const {
     return cmapName == tovk::atoms::Identity_H || cmapName == tovk::atoms::Identity_V;
   }

@@ -37,10 +37,11 @@ struct PDSysFontRec final : PDEObjectRec {
   PDSysFontRec(BXAtom name, tovk::gv::FontRef font, bool isVertical);
 
   void PDEObjectDestroy() noexcept override;
+  void threadStops() noexcept override { gvFont = nullptr; }
 
-  const BXAtom registeredName;    /* the PostScript name; BXAtomNull for an embedded program */
-  BXAtom name;                    /* what PDSysFontGetName returns */
-  const tovk::gv::FontRef gvFont; /* empty for an embedded program that cannot be read */
+  const BXAtom registeredName; /* the PostScript name; BXAtomNull for an embedded program */
+  BXAtom name;                 /* what PDSysFontGetName returns */
+  tovk::gv::FontRef gvFont;    /* empty for an embedded program that cannot be read */
   const tovk::PDSysFontKind fontKind;
   const bool isVertical;
   bool isListed = false;
