@@ -458,6 +458,22 @@ TEST(LinearizedWriting, AnAcquiredObjectSurvives) {
   KelObjRelease(held);
 }
 
+/* Pages that are not in the page tree, such as templates, stay as long as something refers to them. */
+TEST(LinearizedWriting, PagesOutsideThePageTreeStay) {
+  Folder folder;
+  writeBytes(folder / "in.pdf",
+             makePDF({{1, "<</Type/Catalog/Pages 2 0 R/Names<</Templates<</Names[(a)4 0 R]>>>>>>"},
+                      {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                      {3, "<</Type/Page/Parent 2 0 R/Resources<</Properties<</P 5 0 R>>>>>>"},
+                      {4, "<</Type/Page/Parent 2 0 R/Mark(named)>>"},
+                      {5, "<</Type/Page/Parent 6 0 R/Mark(used)>>"},
+                      {6, "<</Type/Pages/Kids[5 0 R]/Mark(above)>>"}}));
+  save(OpenDoc(folder / "in.pdf"), folder / "out.pdf", kPDSaveLinearized);
+  const std::string bytes = bytesOf(folder / "out.pdf");
+  for (const char* mark : {"(named)", "(used)", "(above)"}) EXPECT_NE(bytes.find(mark), bytes.npos) << mark;
+  EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "out.pdf")), 1);
+}
+
 /* The array under A looks like a destination whose page is gone. */
 TEST(LinearizedWriting, AStructureElementKeepsItsAttributes) {
   Folder folder;

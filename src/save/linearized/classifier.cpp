@@ -26,8 +26,6 @@ bool isUsedByPages(LinCategory category) {
 
 }  // namespace
 
-bool LinIsPageTreeNode(KelObj obj) { return isDict(obj) && hasType(obj, {atoms::Page, atoms::Pages}); }
-
 KelObj KelLinDictGetStrong(KelObj dict, BXAtom key) {
   KelDoc doc = KelObjGetDoc(dict);
   const bool isWeak =
@@ -180,11 +178,18 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
 
 /* ---- Walks ---- */
 
+bool PDLinStateRec::isInPageTree(KelObj obj) const {
+  if (!obj.indirect) return false;
+  const uint32_t number = numberOf(obj);
+  return pages_.count(number) || (number < ordering_.records.size() && ordering_.records[number].collection &&
+                                  ordering_.records[number].category == LinCategory::pageTree);
+}
+
 bool PDLinStateRec::LinFollow(KelObj value) {
   if (!KelObjHasEntry(value)) return false;
   if (!value.indirect) return true;
   noteRead(value);
-  if (isDict(value) && hasType(value, {atoms::Page})) return false;
+  if (isInPageTree(value)) return false;
   if (category_ == LinCategory::outline) LinCheckGoToAction(value);
   uint32_t number = numberOf(value);
   bool isKnown = number < ordering_.records.size() && ordering_.records[number].collection;
@@ -247,7 +252,7 @@ void PDLinStateRec::LinWalkResources(KelObj root) {
     Level& level = levels.back();
     if (level.next < level.inside.size()) {
       KelObj obj = level.inside[level.next++];
-      if (LinIsPageTreeNode(obj)) continue;
+      if (isInPageTree(obj)) continue;
       if (!obj.indirect || visited_.visit(obj)) {
         enter(obj);
       } else {

@@ -32,6 +32,9 @@ class PDLinStateRec {
   /* Classifies what `root` leads to, in pre-order. `except` is a key of `root` that is not followed. */
   void LinWalk(KelObj root, LinCategory category, BXAtom except = BXAtomNull);
   bool LinFollow(KelObj value);
+  /* The walks leave out the page tree, whose pages have a pass of their own. Other pages, such as templates,
+   * are kept like any object that something refers to. */
+  bool isInPageTree(KelObj obj) const;
   /* Like LinWalk, but in post-order, and including objects that other walks have met. */
   void LinWalkResources(KelObj root);
   void walkAlternates(KelObj image);
@@ -97,8 +100,6 @@ void LinScanPage(KelDoc doc, LinPageCollection& page);
  * Skips weak references, which do not keep an object in a saved file. Also skips the Length of a stream,
  * which a save writes anew. */
 void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj value)>& take);
-
-bool LinIsPageTreeNode(KelObj obj);
 
 /* The value at a key or index; null for a weak reference. Use these for everything that may go into the
  * file. */
