@@ -357,4 +357,20 @@ TEST(PageTokens, ComeOneByOne) {
   EXPECT_EQ(taken, static_cast<int32_t>(contents.size()));
 }
 
+TEST(PageTokens, GoOnBehindAMalformedOne) {
+  const std::string long_(300, 'w');
+  const std::string contents = "1 0.0.5 2 " + long_ + "/N %" + long_ + "\n3 <41 Tj 4";
+  BXStm stream = BXMemStmRdOpen(contents.data(), contents.size());
+  std::string seen;
+  PDPageStmToken token = {};
+  do {
+    const BXErrorCode code = attempt([&] { PDPageStmGetToken(stream, 0, nullptr, nullptr, &token); });
+    seen += code                            ? "error "
+            : token.type == kPDTokenInteger ? std::to_string(token.value) + " "
+                                            : std::string(token.text, token.length) + " ";
+  } while (token.type != kPDTokenNone && seen.size() < contents.size());
+  BXStmClose(stream);
+  EXPECT_EQ(seen, "1 error 2 error /N error 3 error 4  ");
+}
+
 }  // namespace
