@@ -8,6 +8,7 @@
 #include "document/error_codes.h"
 #include "document/host_text.h"
 #include "document/security/password_keys.h"
+#include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "raises.h"
@@ -231,9 +232,11 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
   }
 }
 
-/* Returns a file without pages. `settings` are the rest of its encryption dictionary. */
-std::string encryptedPDF(const PasswordEntries& entries, const std::string& settings) {
-  auto hex = [](const std::array<uint8_t, 32>& bytes) {
+/* Returns a file without pages. `settings` are the rest of its encryption dictionary, and `title` is the
+ * encrypted title of object 4. */
+std::string encryptedPDF(const PasswordEntries& entries, const std::string& settings,
+                         const String& title = {}) {
+  auto hex = [](const auto& bytes) {
     std::string text = "<";
     for (uint8_t byte : bytes) (text += "0123456789ABCDEF"[byte >> 4]) += "0123456789ABCDEF"[byte & 15];
     return text + ">";
@@ -241,8 +244,9 @@ std::string encryptedPDF(const PasswordEntries& entries, const std::string& sett
   return makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
                   {2, "<</Type/Pages/Kids[]/Count 0>>"},
                   {3, "<</Filter/Standard/P " + std::to_string(static_cast<int32_t>(entries.permissions)) +
-                          "/O" + hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + settings + ">>"}},
-                 "/Encrypt 3 0 R");
+                          "/O" + hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + settings + ">>"},
+                  {4, "<</Title" + hex(title) + ">>"}},
+                 "/Encrypt 3 0 R/Info 4 0 R");
 }
 
 /* Bits of P that mean nothing in files say in the library's own word who was recognised. */
@@ -284,6 +288,43 @@ TEST(Security, AKeyIsAsLongAsTheLongerOfItsLengths) {
     PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
     PDDocClose(doc);
   }
+}
+
+TEST(Security, CryptFiltersFillAShortKeyWithZeros) {
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  for (const int32_t keyLength : {5, 10, 16}) {
+    SCOPED_TRACE(keyLength);
+    PasswordEntries entries;
+    entries.revision = 4;
+    entries.keyLength = keyLength;
+    entries.permissions = 0xFFFFFFFC;
+    entries.setOwnerEntry(padPassword("owner"), padPassword(""));
+    const DocumentKey key = entries.makeKey(padPassword(""));
+    entries.setUserEntry(key);
+    std::array<uint8_t, 16> filled = {};
+    std::copy_n(key.bytes.begin(), keyLength, filled.begin());
+    const std::array<uint8_t, 8> title = {'A', ' ', 's', 'e', 'c', 'r', 'e', 't'};
+    const KelCryptKey ofTitle = KelObjDerivePerObjectKey(KelCryptKey(filled), 2, {4, 0});
+    MemoryFile file(encryptedPDF(entries,
+                                 "/V 4/R 4/StmF/StdCF/StrF/StdCF/Length " + std::to_string(8 * keyLength) +
+                                     "/CF<</StdCF<</CFM/V2/Length " + std::to_string(keyLength) + ">>>>",
+                                 KelEncryptString(title, ofTitle, kKelCryptRC4)));
+    PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+    EXPECT_EQ(titleOf(doc), "A secret");
+    PDDocSave(doc, kPDSaveFull, path, memory, nullptr, nullptr); /* without a filter, if the key is short */
+    PDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);       /* an update, with that of the file */
+    PDDocClose(doc);
+    for (const bool isUpdated : {false, true}) {
+      doc = isUpdated ? PDDocOpenFromBXFile(file, nullptr, false) : PDDocOpen(path, memory, nullptr, false);
+      EXPECT_EQ(titleOf(doc), "A secret");
+      EXPECT_EQ(KelDictGetIntOrDefault(KelDocGetEncryptDict(PDDocGetKelDoc(doc)), atoms::V, 0),
+                isUpdated || keyLength == 16 ? 4 : 2);
+      PDDocClose(doc);
+    }
+  }
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
 }
 
 TEST(Security, ACryptFilterMayHaveAnyName) {
