@@ -104,9 +104,6 @@ TEST(Security, TheOwnersPasswordLiftsWhatTheFileForbids) {
 
 TEST(Security, WhatIsForbiddenIsRefused) {
   PDDoc doc = open("aes-128.pdf", {"user"});
-  AcquiredPDPage page(doc, 0);
-  EXPECT_RAISE(err::notPermitted, PDPageRemoveKelContents(page));
-  page.Release();
   EXPECT_RAISE(err::notPermitted, PDDocSetPageMode(doc, kPDPageModeUseThumbs));
   EXPECT_EQ(PDDocPermRequest(doc, 9, 1, nullptr), 1);
   EXPECT_EQ(PDDocPermRequest(doc, 0, 1, nullptr), 1);
@@ -232,7 +229,7 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
   }
 }
 
-/* Returns a file without pages. `settings` are the rest of its encryption dictionary, and `title` is the
+/* Returns a file with an empty page. `settings` are the rest of its encryption dictionary, and `title` is the
  * encrypted title of object 4. */
 std::string encryptedPDF(const PasswordEntries& entries, const std::string& settings,
                          const String& title = {}) {
@@ -242,10 +239,11 @@ std::string encryptedPDF(const PasswordEntries& entries, const std::string& sett
     return text + ">";
   };
   return makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
-                  {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                  {2, "<</Type/Pages/Kids[5 0 R]/Count 1>>"},
                   {3, "<</Filter/Standard/P " + std::to_string(static_cast<int32_t>(entries.permissions)) +
                           "/O" + hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + settings + ">>"},
-                  {4, "<</Title" + hex(title) + ">>"}},
+                  {4, "<</Title" + hex(title) + ">>"},
+                  {5, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}},
                  "/Encrypt 3 0 R/Info 4 0 R");
 }
 
@@ -325,6 +323,31 @@ TEST(Security, CryptFiltersFillAShortKeyWithZeros) {
   }
   BXFileSysRemove(memory, path);
   BXFileSysReleasePathName(memory, path);
+}
+
+/* To fill in a form, for example, is to give the page a font. */
+TEST(Security, AnyPermissionToChangePagesCoversTheirResources) {
+  const struct {
+    uint32_t permission;
+    bool isEnough;
+  } cases[] = {{kPDPermPrint, false},    {kPDPermCopy, false},     {kPDPermEdit, true},
+               {kPDPermEditNotes, true}, {kPDPermFillForms, true}, {kPDPermAssemble, true}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.permission);
+    PasswordEntries entries;
+    entries.permissions = 0xFFFFF0C0 | test.permission;
+    entries.setOwnerEntry(padPassword("owner"), padPassword(""));
+    entries.setUserEntry(entries.makeKey(padPassword("")));
+    MemoryFile file(encryptedPDF(entries, "/V 2/R 3/Length 128"));
+    PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+    AcquiredPDPage page(doc, 0);
+    const BXErrorCode expected = test.isEnough ? 0 : err::notPermitted;
+    const KelObj font = KelNewDict(PDDocGetKelDoc(doc), true, 0);
+    EXPECT_EQ(attempt([&] { PDPageAddKelResource(page, "Font", "F", font); }), expected);
+    EXPECT_EQ(attempt([&] { PDPageRemoveKelContents(page); }), expected);
+    page.Release();
+    PDDocClose(doc);
+  }
 }
 
 TEST(Security, ACryptFilterMayHaveAnyName) {
