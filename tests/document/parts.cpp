@@ -10,6 +10,7 @@
 #include "pdf.h"
 #include "raises.h"
 #include "support/files/file_system.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -371,6 +372,20 @@ TEST(PageTokens, GoOnBehindAMalformedOne) {
   } while (token.type != kPDTokenNone && seen.size() < contents.size());
   BXStmClose(stream);
   EXPECT_EQ(seen, "1 error 2 error /N error 3 error 4  ");
+}
+
+/* Scanned pages with inline images can be that long. */
+TEST(PageTokens, AreReadBehindTheFirstGigabyte) {
+  BXProcStmRdExRec procedures = {};
+  procedures.size = sizeof procedures;
+  procedures.read = [](void* buffer, int32_t size, void*) -> int32_t {
+    memset(buffer, ']', static_cast<size_t>(size));
+    return size;
+  };
+  const IOStm stream = BXProcReadStmNew(procedures, nullptr);
+  stream->Skip(uint64_t{1100} << 20);
+  PDPageStmToken token = {};
+  EXPECT_EQ(PDPageStmGetToken(stream.get(), 0, nullptr, nullptr, &token), 1);
 }
 
 }  // namespace

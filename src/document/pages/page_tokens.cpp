@@ -67,8 +67,11 @@ InlineImageData InlineImageParse(const IOStm& content, KelObj dict, KelObj resou
   return image;
 }
 
-/* Clients open page contents like any other stream, which has no limit. */
-void limitContents(BXStmRec& stream) { stream.mostBytes = static_cast<uint64_t>(limits::contentBytes.most); }
+/* Clients open page contents like any other stream, which has no limit. It counts from here, since longer
+ * contents can be read token by token. */
+void limitContents(BXStmRec& stream) {
+  stream.mostBytes = stream.Tell() + static_cast<uint64_t>(limits::contentBytes.most);
+}
 
 }  // namespace
 }  // namespace tovk
