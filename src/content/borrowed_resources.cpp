@@ -4,6 +4,7 @@
 #include "content/kel_utilities.h"
 #include "content/state.h"
 #include "objects/dictionary.h"
+#include "objects/document.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/peek.h"
@@ -23,6 +24,7 @@ constexpr BXAtom categories[] = {atoms::ExtGState, atoms::ColorSpace, atoms::Pat
 void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
   const KelDoc doc = KelObjGetDoc(stream);
   const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  content->mostBytes = KelDocLimit(doc, limits::contentBytes);
   KelToken token;
   token.acceptsLongNames = token.guesses = true; /* viewers go on behind a malformed token too */
   for (KelReadToken(*content, true, token); token.type != KelTokenNone; KelReadToken(*content, true, token)) {
@@ -89,6 +91,7 @@ Set<String> namesFoundIn(KelObj stream, const Set<String>& names) {
   constexpr std::string_view delimiters("\0\t\n\f\r ()<>[]{}/%", 16);
   Set<String> found;
   const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  content->mostBytes = KelDocLimit(KelObjGetDoc(stream), limits::contentBytes);
   int byte = content->GetByte();
   while (byte >= 0) {
     const bool beginsName = byte == '/';

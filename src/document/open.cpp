@@ -84,6 +84,16 @@ void mergeUpdateFile(PDDocRec& doc) {
   require(KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()), err::damaged);
 }
 
+/* Some producers put the information dictionary into the trailer itself, where strings are never encrypted.
+ * As an object of its own it can be protected. That is done before a client holds the dictionary. */
+void takeInfoOutOfTrailer(KelDoc doc) {
+  const KelObj info = KelDocGetInfoDict(doc);
+  if (!isDict(info) || info.indirect) return;
+  const KelObj object = KelNewDict(doc, true, 0);
+  for (const DictEntry& entry : dictEntries(info)) KelDictPutKey(object, entry.key, storable(entry.value));
+  KelDocSetInfoDict(doc, object);
+}
+
 /* Raises `code`, but turns needsRepair and cannotRepair (broken cross-reference data) into err::damaged. */
 [[noreturn]] void raiseOpenError(BXErrorCode code) {
   BXRaise(code == err::needsRepair || code == err::cannotRepair ? err::damaged : code);
@@ -103,6 +113,7 @@ void readFile(PDDocRec& doc, bool repair, F unlock) {
     updated = KelDocIsDirty(doc.kel);
   }
   readCatalog(doc);
+  unlessDamaged([&] { takeInfoOutOfTrailer(doc.kel); }); /* fails if the file uses all object numbers */
   KelDocSetDirty(doc.kel, updated);
   doc.savedChanges = doc.kel->changeCount;
 }

@@ -45,6 +45,7 @@ inline constexpr size_t sharedReferences = 1 << 26;
 inline constexpr size_t metadataBytes = 1 << 26; /* bytes of one XMP packet */
 /* Bytes of all names in an XMP packet, each counted with its namespace. */
 inline constexpr size_t metadataNames = 1 << 28;
+inline constexpr uint64_t programText = 1 << 26;     /* bytes of one CMap or calculator function */
 inline constexpr size_t cmapRanges = 1 << 20;        /* ranges of one CMap, after splitting large ones */
 inline constexpr size_t codeSpaceRanges = 1000;      /* codespace ranges of one CMap */
 inline constexpr int32_t encodingDifferences = 4096; /* elements that are read of one Differences array */
@@ -70,7 +71,7 @@ inline constexpr int nestedCallbacks = 16;       /* cancel callbacks that draw a
 inline constexpr int nestedContent = 64; /* forms, glyphs, patterns, masks and resources inside each other */
 inline constexpr size_t savedStates = 4096;        /* open q operators in the interpreter */
 inline constexpr size_t contentOperands = 1 << 16; /* operands waiting for their operator */
-/* Bytes of one content stream, compiled and decoded. */
+/* Bytes of one content stream, compiled and decoded. The second holds for object streams too. */
 inline constexpr Growing compiledContent = {1 << 27, 1 << 9, 1 << 30},
                          contentBytes = {1 << 28, 1 << 10, 1 << 30};
 inline constexpr size_t shownBytes = 1 << 20;     /* bytes shown by one text operator */

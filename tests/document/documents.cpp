@@ -373,6 +373,21 @@ TEST(Metadata, KeywordsOfBothSidesMerge) {
   PDDocClose(doc);
 }
 
+TEST(Metadata, KeywordsWithSeparatorsStayWhole) {
+  PDDoc doc = PDDocCreate();
+  const std::string keywords = "\"Paris, France\"; Rome; \"5\"\" disk; new\"";
+  PDDocSetInfo(doc, "Keywords", keywords.data(), static_cast<int32_t>(keywords.size()));
+  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+  xmp.SeparateArrayItems(xmp::dublinCore, "subject", "\"Oslo; Norway\"");
+  for (int merge = 0; merge < 2; ++merge) {
+    PDDocMergeXAPKeywords(doc);
+    EXPECT_EQ(info(doc, "Keywords"), keywords + "; \"Oslo; Norway\"");
+    EXPECT_EQ(xmp.GetItems(xmp::dublinCore, "subject"),
+              (Vector<String>{"Paris, France", "Rome", "5\" disk; new", "Oslo; Norway"}));
+  }
+  PDDocClose(doc);
+}
+
 TEST(Metadata, KeywordsWithControlCharactersLeaveTheXMPReadable) {
   PDDoc doc = PDDocCreate();
   PDDocSetInfo(doc, "Keywords", "a\x01z, b", 6);

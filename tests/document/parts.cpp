@@ -10,6 +10,7 @@
 #include "pdf.h"
 #include "raises.h"
 #include "support/files/file_system.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -355,6 +356,36 @@ TEST(PageTokens, ComeOneByOne) {
   BXStmClose(stream);
   EXPECT_EQ(seen, "q 32768 /Name A long300 /" + std::string(254, 'n') + " Tj ");
   EXPECT_EQ(taken, static_cast<int32_t>(contents.size()));
+}
+
+TEST(PageTokens, GoOnBehindAMalformedOne) {
+  const std::string long_(300, 'w');
+  const std::string contents = "1 0.0.5 2 " + long_ + "/N %" + long_ + "\n3 <41 Tj 4";
+  BXStm stream = BXMemStmRdOpen(contents.data(), contents.size());
+  std::string seen;
+  PDPageStmToken token = {};
+  do {
+    const BXErrorCode code = attempt([&] { PDPageStmGetToken(stream, 0, nullptr, nullptr, &token); });
+    seen += code                            ? "error "
+            : token.type == kPDTokenInteger ? std::to_string(token.value) + " "
+                                            : std::string(token.text, token.length) + " ";
+  } while (token.type != kPDTokenNone && seen.size() < contents.size());
+  BXStmClose(stream);
+  EXPECT_EQ(seen, "1 error 2 error /N error 3 error 4  ");
+}
+
+/* Scanned pages with inline images can be that long. */
+TEST(PageTokens, AreReadBehindTheFirstGigabyte) {
+  BXProcStmRdExRec procedures = {};
+  procedures.size = sizeof procedures;
+  procedures.read = [](void* buffer, int32_t size, void*) -> int32_t {
+    memset(buffer, ']', static_cast<size_t>(size));
+    return size;
+  };
+  const IOStm stream = BXProcReadStmNew(procedures, nullptr);
+  stream->Skip(uint64_t{1100} << 20);
+  PDPageStmToken token = {};
+  EXPECT_EQ(PDPageStmGetToken(stream.get(), 0, nullptr, nullptr, &token), 1);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "document/error_codes.h"
 #include "document/host_text.h"
 #include "document/security/password_keys.h"
+#include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "raises.h"
@@ -103,9 +104,6 @@ TEST(Security, TheOwnersPasswordLiftsWhatTheFileForbids) {
 
 TEST(Security, WhatIsForbiddenIsRefused) {
   PDDoc doc = open("aes-128.pdf", {"user"});
-  AcquiredPDPage page(doc, 0);
-  EXPECT_RAISE(err::notPermitted, PDPageRemoveKelContents(page));
-  page.Release();
   EXPECT_RAISE(err::notPermitted, PDDocSetPageMode(doc, kPDPageModeUseThumbs));
   EXPECT_EQ(PDDocPermRequest(doc, 9, 1, nullptr), 1);
   EXPECT_EQ(PDDocPermRequest(doc, 0, 1, nullptr), 1);
@@ -231,18 +229,22 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
   }
 }
 
-/* Returns a file without pages. `settings` are the rest of its encryption dictionary. */
-std::string encryptedPDF(const PasswordEntries& entries, const std::string& settings) {
-  auto hex = [](const std::array<uint8_t, 32>& bytes) {
+/* Returns a file with an empty page. `settings` are the rest of its encryption dictionary, and `title` is the
+ * encrypted title of object 4. */
+std::string encryptedPDF(const PasswordEntries& entries, const std::string& settings,
+                         const String& title = {}) {
+  auto hex = [](const auto& bytes) {
     std::string text = "<";
     for (uint8_t byte : bytes) (text += "0123456789ABCDEF"[byte >> 4]) += "0123456789ABCDEF"[byte & 15];
     return text + ">";
   };
   return makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
-                  {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                  {2, "<</Type/Pages/Kids[5 0 R]/Count 1>>"},
                   {3, "<</Filter/Standard/P " + std::to_string(static_cast<int32_t>(entries.permissions)) +
-                          "/O" + hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + settings + ">>"}},
-                 "/Encrypt 3 0 R");
+                          "/O" + hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + settings + ">>"},
+                  {4, "<</Title" + hex(title) + ">>"},
+                  {5, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}},
+                 "/Encrypt 3 0 R/Info 4 0 R");
 }
 
 /* Bits of P that mean nothing in files say in the library's own word who was recognised. */
@@ -282,6 +284,68 @@ TEST(Security, AKeyIsAsLongAsTheLongerOfItsLengths) {
     entries.setUserEntry(entries.makeKey(padPassword("")));
     MemoryFile file(encryptedPDF(entries, std::string("/V 4/R 4/StmF/StdCF/StrF/StdCF") + test.settings));
     PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+    PDDocClose(doc);
+  }
+}
+
+TEST(Security, CryptFiltersFillAShortKeyWithZeros) {
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  for (const int32_t keyLength : {5, 10, 16}) {
+    SCOPED_TRACE(keyLength);
+    PasswordEntries entries;
+    entries.revision = 4;
+    entries.keyLength = keyLength;
+    entries.permissions = 0xFFFFFFFC;
+    entries.setOwnerEntry(padPassword("owner"), padPassword(""));
+    const DocumentKey key = entries.makeKey(padPassword(""));
+    entries.setUserEntry(key);
+    std::array<uint8_t, 16> filled = {};
+    std::copy_n(key.bytes.begin(), keyLength, filled.begin());
+    const std::array<uint8_t, 8> title = {'A', ' ', 's', 'e', 'c', 'r', 'e', 't'};
+    const KelCryptKey ofTitle = KelObjDerivePerObjectKey(KelCryptKey(filled), 2, {4, 0});
+    MemoryFile file(encryptedPDF(entries,
+                                 "/V 4/R 4/StmF/StdCF/StrF/StdCF/Length " + std::to_string(8 * keyLength) +
+                                     "/CF<</StdCF<</CFM/V2/Length " + std::to_string(keyLength) + ">>>>",
+                                 KelEncryptString(title, ofTitle, kKelCryptRC4)));
+    PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+    EXPECT_EQ(titleOf(doc), "A secret");
+    PDDocSave(doc, kPDSaveFull, path, memory, nullptr, nullptr); /* without a filter, if the key is short */
+    PDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);       /* an update, with that of the file */
+    PDDocClose(doc);
+    for (const bool isUpdated : {false, true}) {
+      doc = isUpdated ? PDDocOpenFromBXFile(file, nullptr, false) : PDDocOpen(path, memory, nullptr, false);
+      EXPECT_EQ(titleOf(doc), "A secret");
+      EXPECT_EQ(KelDictGetIntOrDefault(KelDocGetEncryptDict(PDDocGetKelDoc(doc)), atoms::V, 0),
+                isUpdated || keyLength == 16 ? 4 : 2);
+      PDDocClose(doc);
+    }
+  }
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
+}
+
+/* To fill in a form, for example, is to give the page a font. */
+TEST(Security, AnyPermissionToChangePagesCoversTheirResources) {
+  const struct {
+    uint32_t permission;
+    bool isEnough;
+  } cases[] = {{kPDPermPrint, false},    {kPDPermCopy, false},     {kPDPermEdit, true},
+               {kPDPermEditNotes, true}, {kPDPermFillForms, true}, {kPDPermAssemble, true}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.permission);
+    PasswordEntries entries;
+    entries.permissions = 0xFFFFF0C0 | test.permission;
+    entries.setOwnerEntry(padPassword("owner"), padPassword(""));
+    entries.setUserEntry(entries.makeKey(padPassword("")));
+    MemoryFile file(encryptedPDF(entries, "/V 2/R 3/Length 128"));
+    PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+    AcquiredPDPage page(doc, 0);
+    const BXErrorCode expected = test.isEnough ? 0 : err::notPermitted;
+    const KelObj font = KelNewDict(PDDocGetKelDoc(doc), true, 0);
+    EXPECT_EQ(attempt([&] { PDPageAddKelResource(page, "Font", "F", font); }), expected);
+    EXPECT_EQ(attempt([&] { PDPageRemoveKelContents(page); }), expected);
+    page.Release();
     PDDocClose(doc);
   }
 }

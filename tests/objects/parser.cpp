@@ -66,6 +66,7 @@ TEST(Parser, Objects) {
       {"<</A 1 0 R/B 2/C/D/E(x)/F 3>>", "</A 1,0R/B 2/C /D/E (x)/F 3>"},
       {"<</A null/B 1/C<</D 5 0 R>>>>", "</B 1/C </D 5,0R>>"},
       {"9999999999", "9999999999"},
+      {"[<4*14G2><4$1><4142Z>]", "[(AB) (A) (AB)]"}, /* wrong bytes in hexadecimal strings */
       {"1 0 R", "1"},
       {"-400000000000000000000000000000000000000.0", "-340282346638528859811704183484516925440.000000"},
   };
@@ -100,6 +101,7 @@ TEST(Parser, RaisesWhatIsNoObject) {
       {"", err::endOfFile},
       {"[1", err::endOfFile},
       {"]", err::unknownObjectName},
+      {"<</A<41 /B 1>>", err::notHexadecimal},
       {"R", err::unknownObjectName},
       {"[-1 0 R]", err::unknownObjectName},
       {"[1 0 R 0 R]", err::unknownObjectName},
@@ -127,7 +129,8 @@ TEST(Parser, MakesTheBestOfDamagedObjects) {
       {"<</A[1 2/B 3>>endobj", "</A [1 2 /B 3]>"},
       {"<</A 1 2 R/B[3)4]/C 5 endobj", "</A 1,2R/B [3 4]/C 5>"},
       {"<</A<</B 1 endobj", "</A </B 1>>"},
-      {"<</A<4x>/B 1>>endobj", "</B 1>"},
+      {"<</A<4x>/B 1>>endobj", "</A (@)/B 1>"},
+      {"<</A<4 x>/B 1>>endobj", "</B 1>"},
       {"<</A 1.2.3/B 1>>endobj", "</B 1>"},
       {"<</A 1" + longName + " 2/B 1>>endobj", "</A 1" + longName + " 2/B 1>"},
       {"<</A 1/B(never ends>>endobj", "</A 1>"},

@@ -5,6 +5,7 @@
 
 #include "objects/streams/filters.h"
 #include "objects/syntax/endstream.h"
+#include "objects/syntax/tokenizer.h"
 #include "objects/syntax/writer.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
@@ -63,6 +64,16 @@ TEST(KelStreams, KeepTheirDataAsTheyGotIt) {
   EXPECT_RAISE(err::expectedIndirect, KelNewStream(doc, false, nullptr, 0, false, kelNullObj, kelNullObj, 0));
   EXPECT_RAISE(err::expectedDirect,
                KelNewStream(doc, true, nullptr, 0, false, doc.dict(true), kelNullObj, 0));
+}
+
+/* A small file can hold page contents of any length. */
+TEST(KelStreams, PageContentsHaveALimit) {
+  StreamDoc doc;
+  const KelObj contents = doc.array(),
+               blanks = doc.stream(std::string(1 << 20, ' '), doc.filtered({"FlateDecode"}), true);
+  for (int32_t n = 0; n < 300; ++n) KelArrayPut(contents, n, blanks);
+  KelToken token;
+  EXPECT_RAISE(err::tooComplex, KelReadToken(*KelContentsOpenStm(contents), true, token));
 }
 
 TEST(KelStreams, AreEncodedByTheFiltersOfTheirDictionary) {

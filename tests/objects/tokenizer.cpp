@@ -109,6 +109,30 @@ TEST(Tokenizer, RaisesWhatIsNoToken) {
   EXPECT_EQ(Source("/" + std::string(127, 'n')).next().text.size(), 128u);
 }
 
+TEST(Tokenizer, EndsWhereTheDataHasNoEnd) {
+  struct Endless {
+    static int32_t read(void* buffer, int32_t size, void* start) {
+      auto& text = *static_cast<std::string_view*>(start);
+      memset(buffer, ' ', static_cast<size_t>(size));
+      memcpy(buffer, text.data(), text.size());
+      text = {};
+      return size;
+    }
+  };
+  for (const std::string_view text : {"", "%", "(", "<"}) {
+    std::string_view start = text;
+    BXProcStmRdExRec procedures = {};
+    procedures.size = sizeof procedures;
+    procedures.read = Endless::read;
+    Source source("");
+    source.stream = BXProcReadStmNew(procedures, &start);
+    source.stream->mostBytes = 100'000;
+    EXPECT_RAISE(err::tooComplex, source.next()) << text;
+    EXPECT_EQ(source.next().type, KelTokenNone) << text;
+    EXPECT_TRUE(source.stream->broken) << text;
+  }
+}
+
 /* The same tokens, wherever the stream's buffer happens to end. */
 TEST(Tokenizer, DoesNotDependOnTheBuffer) {
   struct Procedures {

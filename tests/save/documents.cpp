@@ -549,6 +549,37 @@ std::string infoOf(PDDoc doc, const char* key) {
   return {value, static_cast<size_t>(PDDocGetInfo(doc, key, value, sizeof value))};
 }
 
+/* Some producers write the information dictionary into the trailer itself, where no string is encrypted. */
+TEST(Save, InformationInTheTrailerIsProtectedToo) {
+  for (const uint32_t form : {kPDSaveFull, kPDSaveLinearized}) {
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path);
+    std::string bytes = bytesOf(path);
+    const size_t info = bytes.rfind("/Info "), end = bytes.find('R', info) + 1;
+    ASSERT_NE(info, bytes.npos);
+    writeBytes(path, bytes.replace(info, end - info, "/Info<</Title(Plan A)>>"));
+
+    OpenDoc doc(path);
+    EXPECT_FALSE(PDDocGetFlags(doc) & kPDDocModified);
+    const KelObj held = KelDocGetInfoDict(doc.kel());
+    PDDocSetInfo(doc, "Author", "Jane Doe", 8);
+    protect(doc, "user", "owner", 4, 16);
+    save(doc, "", form);
+    PDDocSetInfo(doc, "Subject", "Plan B", 6);
+    save(doc, "", 0);
+    KelDictPutKeyString(held, "Keywords", KelNewString(doc.kel(), false, "Plan C", 6));
+    save(doc, update, kPDSaveUpdateFile);
+    EXPECT_EQ(infoOf(doc, "Title") + infoOf(doc, "Keywords"), "Plan APlan C");
+    doc.close();
+    for (const char* text : {"Plan", "Jane"})
+      EXPECT_EQ((bytesOf(path) + bytesOf(update)).find(text), std::string::npos) << text;
+    const OpenDoc again(path, "user");
+    EXPECT_EQ(infoOf(again, "Title") + infoOf(again, "Author") + infoOf(again, "Subject"),
+              "Plan AJane DoePlan B");
+  }
+}
+
 TEST(Save, UpdateFilesHoldEveryChange) {
   for (const char* password : {static_cast<const char*>(nullptr), "secret"}) {
     Folder folder;

@@ -95,7 +95,8 @@ TOVK_API void PDPageGetDefaultMatrix(PDPage page, BXFixedMatrix* matrix);
 TOVK_API void PDPageGetFlippedMatrix(PDPage page, BXFixedMatrix* matrix);
 
 /* ---- Page resources and contents, as objects ----
- * These raise kBXErrNotPermitted when the document may not be modified. */
+ * These raise kBXErrNotPermitted unless the document allows some change of its pages: one of kPDPermEdit,
+ * kPDPermEditNotes, kPDPermFillForms and kPDPermAssemble. */
 
 /* Stores `resource` under `name` in a category such as "Font", replacing any resource of that name. Inherited
  * resources are copied to the page first. If the page's own Resources is an object that other pages use too,
@@ -229,8 +230,8 @@ typedef void (*PDPageStmStringProc)(const char* bytes, int32_t length, void* cli
 
 /* Reads the next token of decoded page contents, and returns the number of bytes taken. A string of 256 bytes
  * or more goes to `overflow` instead of the token; when `overflow` is NULL, the token gets its first 256
- * bytes. Raises kBXErrUnknownPageToken, and kBXErrOutOfRange for a real that no BXFixed holds, which sound
- * files have too; the next call then goes on behind it. */
+ * bytes. Raises an error for a malformed token, such as 0.0.5, and kBXErrOutOfRange for a real that no
+ * BXFixed holds, which sound files have too; the next call then goes on behind it. */
 TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow,
                                    void* clientData, PDPageStmToken* token);
 

@@ -3,7 +3,9 @@
 #include "content/writer/writer.h"
 
 #include "content/kel_copy.h"
+#include "objects/document.h"
 #include "objects/streams/stream.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -128,7 +130,11 @@ bool PDEContentWriterState::mayUseInheritedFont(PDEXObjectRec& form) {
   const auto [known, isNew] = formsWithText_.try_emplace(KelObjIdentity(stream), false);
   bool& hasText = known->second;
   if (isNew)
-    unlessDamaged([&] { hasText = holdsBeginText(*KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)); });
+    unlessDamaged([&] {
+      const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+      content->mostBytes = KelDocLimit(doc_, limits::contentBytes);
+      hasText = holdsBeginText(*content);
+    });
   return hasText;
 }
 

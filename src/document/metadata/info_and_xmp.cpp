@@ -487,6 +487,14 @@ void PDDocCalculateImplicitMetadata(PDDoc doc) {
 
 namespace {
 
+/* Returns a keyword as SeparateArrayItems reads it: in quotes if it has a separator or a quote itself. */
+String quotedKeyword(const String& word) {
+  if (word.find_first_of(",;\"") == word.npos) return word;
+  String quoted = "\"";
+  for (const char c : word) quoted.append(c == '"' ? 2 : 1, c);
+  return quoted + '"';
+}
+
 /* Merges the keywords of the Info dictionary and the XMP, without duplicates, in order of appearance. */
 String mergedKeywords(PDDocRec& doc) {
   TXMPMeta split;
@@ -503,10 +511,10 @@ String mergedKeywords(PDDocRec& doc) {
   if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
     add(XMLNameEscaper(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")).Unescape());
     for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject"))
-      add(XMLNameEscaper(subject).Unescape());
+      add(quotedKeyword(XMLNameEscaper(subject).Unescape()));
   }
   String text;
-  for (const String& word : merged) text += (text.empty() ? "" : "; ") + word;
+  for (const String& word : merged) text += (text.empty() ? "" : "; ") + quotedKeyword(word);
   return text;
 }
 

@@ -1,5 +1,7 @@
 /* Changes to a page's Resources and Contents as plain PDF objects, without parsing the content into
  * elements. */
+#include <algorithm>
+
 #include "document/document.h"
 #include "document/pages/page_tree.h"
 #include "objects/dictionary.h"
@@ -10,9 +12,22 @@
 namespace tovk {
 namespace {
 
+/* Raises notPermitted unless the document allows any operation that can need a change of a page: who may fill
+ * in a form, for example, must be able to give the page its font. */
 PDPageRec& changeable(PDPage page) {
+  static constexpr struct {
+    int32_t object, operation;
+  } reasons[] = {{kPDPermObjPage, kPDPermOprAll},        {kPDPermObjLink, kPDPermOprAll},
+                 {kPDPermObjBookmark, kPDPermOprAll},    {kPDPermObjThumbnail, kPDPermOprAll},
+                 {kPDPermObjDocument, kPDPermOprInsert}, {kPDPermObjDocument, kPDPermOprModify},
+                 {kPDPermObjForm, kPDPermOprFillIn},     {kPDPermObjSignature, kPDPermOprFillIn}};
   PDPageRec& record = checked(page);
-  PDDocRequirePerm(record.doc, kPDPermObjDocument, kPDPermOprModify);
+  require(std::ranges::any_of(reasons,
+                              [&](const auto& reason) {
+                                return PDDocPermRequest(record.doc, reason.object, reason.operation,
+                                                        nullptr) == kPDPermGranted;
+                              }),
+          err::notPermitted);
   return record;
 }
 

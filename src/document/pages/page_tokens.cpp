@@ -6,6 +6,7 @@
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/tokenizer.h"
+#include "support/limits.h"
 #include "support/numbers.h"
 #include "tovk/pd/pages.h"
 
@@ -30,7 +31,9 @@ void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, v
                PDPageStmToken& token) {
   KelToken found;
   found.acceptsLongNames = true;
-  KelReadToken(stream, flags & kPDTokenSkipComments, found);
+  const BXErrorCode fault = unlessDamaged([&] { KelReadToken(stream, flags & kPDTokenSkipComments, found); });
+  if (fault) KelSkipBrokenToken(stream); /* or the next call would raise again */
+  raiseIf(fault);
   token.type = kPDTokenNone;
   token.flags = token.length = 0;
   token.value = 0;
@@ -64,6 +67,12 @@ InlineImageData InlineImageParse(const IOStm& content, KelObj dict, KelObj resou
   return image;
 }
 
+/* Clients open page contents like any other stream, which has no limit. It counts from here, since longer
+ * contents can be read token by token. */
+void limitContents(BXStmRec& stream) {
+  stream.mostBytes = stream.Tell() + static_cast<uint64_t>(limits::contentBytes.most);
+}
+
 }  // namespace
 }  // namespace tovk
 
@@ -73,6 +82,7 @@ int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc over
                           PDPageStmToken* token) {
   return edge([&] {
     require(stream && token);
+    limitContents(*stream);
     uint64_t start = stream->Tell();
     readToken(*stream, flags, overflow, clientData, *token);
     return checkedCast<int32_t>(stream->Tell() - start);
@@ -84,6 +94,7 @@ int32_t PDPageStmGetInlineImage(BXStm stream, uint32_t /* flags */, KelDoc doc, 
                                 uint32_t* dataLength, KelObj* dict) {
   return edge([&] {
     require(stream && doc);
+    limitContents(*stream);
     const IOStm content(stream);
     const uint64_t start = content->Tell();
     const KelObj entries = KelReadInlineImageDict(doc, content);

@@ -82,6 +82,7 @@ DocumentKey PasswordEntries::makeKey(const PaddedPassword& user) const {
   DocumentKey key;
   key.bytes = md5.finish();
   if (revision >= 3) strengthen(key.bytes, static_cast<size_t>(keyLength));
+  std::fill(key.bytes.begin() + keyLength, key.bytes.end(), uint8_t{0});
   return key;
 }
 

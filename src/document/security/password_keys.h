@@ -30,6 +30,7 @@ struct PasswordEntries {
   bool encryptMetadata = true;
   String fileID;
 
+  /* A key of less than 16 bytes is filled up with zeros. */
   DocumentKey makeKey(const PaddedPassword& user) const;
   void setOwnerEntry(const PaddedPassword& owner, const PaddedPassword& user);
   void setUserEntry(const DocumentKey& key);

@@ -402,13 +402,21 @@ BXBool StdSecCopySecurityData(PDDoc doc, void*, void** copy) {
   return true;
 }
 
+/* Whether a full save writes the file without crypt filters. Programs disagree on how a filter takes a key of
+ * less than 16 bytes, but not on how such a key is used without filters. */
+bool dropsFilter(const Record& record) {
+  return record.revision == 4 && record.keyLength < 16 && record.cryptMethod != oldAESMethod &&
+         record.encryptMetadata && !record.embeddedFilesOnly;
+}
+
 void StdSecGetKeyAndVersion(PDDoc doc, uint8_t** key, int32_t* length, int32_t* version) {
   const Record* record = nextRecord(doc);
   require(record);
   *key = static_cast<uint8_t*>(BXmallocOrRaise(static_cast<size_t>(record->keyLength)));
   memcpy(*key, record->key.bytes.data(), static_cast<size_t>(record->keyLength));
   *length = record->keyLength;
-  *version = record->version;
+  /* Otherwise it stays as the caller set it: an update keeps that of the file, and a full save has v2. */
+  if (!dropsFilter(*record)) *version = record->version;
 }
 
 void StdSecGetKey(PDDoc doc, uint8_t** key, int32_t* length) {
@@ -481,7 +489,7 @@ void settleFilters(PDDoc doc, const Record& record) {
   KelCryptFilterData data;
   data.method = record.cryptMethod ? record.cryptMethod : kPDCryptRC4;
   data.derivation = data.method == kPDCryptRC4 ? 2 : 4;
-  if (record.hasKey) data.key.set(4, {record.key.bytes.data(), static_cast<size_t>(record.keyLength)});
+  if (record.hasKey) data.key.set(4, record.key.bytes);
   KelDocSetCryptFilterData(doc->kel, record.filter, &data, true);
   BXAtom used = record.embeddedFilesOnly ? atoms::Identity : record.filter;
   PDDocSetNewDefaultFilters(doc, used, used);
@@ -504,13 +512,14 @@ void StdSecFillEncryptDict(PDDoc doc, KelObj encrypt) {
     record->key = record->entries.makeKey(stored(record->userPassword));
     record->entries.setUserEntry(record->key);
   }
-  write.integer("R", record->revision);
+  const bool drops = dropsFilter(*record);
+  write.integer("R", drops ? 3 : record->revision);
   write.string("O", record->entries.ownerEntry.data(), 32);
   write.string("U", record->entries.userEntry.data(), 32);
   write.integer("P", static_cast<int32_t>(record->entries.permissions));
-  write.integer("V", record->version);
+  write.integer("V", drops ? v2 : record->version);
   write.integer("Length", record->keyLength * 8);
-  if (record->revision >= 4) {
+  if (record->revision >= 4 && !drops) {
     writeFilters(*record, encrypt, write);
     settleFilters(doc, *record);
   } else {
@@ -580,12 +589,13 @@ bool StdSecAuthorizeFilterAccess(KelDoc kel, BXAtom) {
          PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
 }
 
+/* Crypt filters take all 16 bytes, also of a shorter key, which zeros fill up. */
 int32_t StdSecGetFilterKey(KelDoc kel, BXAtom, const uint8_t** key) {
   PDDoc doc = PDDocFromKelDoc(kel);
   const Record* record = nextRecord(doc) ? nextRecord(doc) : currentRecord(doc);
   if (!record || !record->hasKey) return 0;
   *key = record->key.bytes.data();
-  return record->keyLength;
+  return static_cast<int32_t>(record->key.bytes.size());
 }
 
 /* The handler has no further information about its filter, so this clears the caller's record. The record

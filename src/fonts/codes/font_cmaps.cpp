@@ -6,6 +6,7 @@
 #include "fonts/shared_tables.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 #include "support/text/host_encodings.h"
 
 namespace tovk {
@@ -32,7 +33,9 @@ CMapRef readCMap(KelObj entry, int depth) {
     CMapRef base;
     if (depth < longestUseCMapChain)
       unlessDamaged([&] { base = readCMap(entryOf(entry, atomFromText("UseCMap")), depth + 1); });
-    return CMapParseEmbedded(*BXStmToIOStm(KelStreamOpenStm(entry, KelStmModeDecoded), false), base.get());
+    const IOStm text = BXStmToIOStm(KelStreamOpenStm(entry, KelStmModeDecoded), false);
+    text->mostBytes = limits::programText;
+    return CMapParseEmbedded(*text, base.get());
   }));
 }
 

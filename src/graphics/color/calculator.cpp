@@ -9,6 +9,7 @@
 #include "objects/syntax/tokenizer.h"
 #include "platform/graphics/limits.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 #include "support/numbers.h"
 #include "support/streams/kinds.h"
 #include "support/streams/tokens.h"
@@ -104,6 +105,7 @@ CQELFunction QELFunctionFromCalculatorStream(BXStmRec& text) {
 
 CalcProgram KelCalculatorFunctionReadProgram(KelObj stream) {
   const IOStm text = OpenDecodedData(stream);
+  text->mostBytes = limits::programText;
   return ProgramReader(*text).CalcProgramParse();
 }
 

@@ -176,8 +176,10 @@ bool KelContentsHideRest(KelObj contents) {
 }
 
 IOStm KelContentsOpenStm(KelObj contents, BXErrorCode* skipped) {
-  if (isStream(contents)) return KelStreamGetDataStm(contents, KelStmModeDecoded);
-  return makeStream<ContentArrayStm>(contents, skipped);
+  const IOStm data = isStream(contents) ? KelStreamGetDataStm(contents, KelStmModeDecoded)
+                                        : makeStream<ContentArrayStm>(contents, skipped);
+  data->mostBytes = KelDocLimit(KelObjGetDoc(contents), limits::contentBytes);
+  return data;
 }
 
 }  // namespace tovk

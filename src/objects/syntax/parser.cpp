@@ -237,12 +237,7 @@ void nextTokenLeniently(ObjParser& parser) {
   if (!code) return;
   ++parser.failures;
   require(subsystemOf(code) == ErrorSubsystem::syntax, code);
-  if (stream.Tell() == start) { /* the tokenizer consumed nothing, so skip the malformed token here */
-    int c = stream.GetByte();
-    while (c >= 0 && !(classesOf(c = stream.GetByte()) & kelEndsToken)) {
-    }
-    if (c >= 0) stream.Unget();
-  }
+  if (stream.Tell() == start) KelSkipBrokenToken(stream);
   token.type = KelTokenWord;
   token.text.assign(1, '?');
 }

@@ -8,7 +8,8 @@
 namespace tovk {
 
 struct ObjParserToken : KelToken {
-  uint64_t offset = 0; /* offset of the token's first byte in the stream */
+  ObjParserToken() { skipsWrongDigits = true; } /* one wrong byte must not cost a title, or the file's ID */
+  uint64_t offset = 0;                          /* offset of the token's first byte in the stream */
 };
 
 struct ObjParser {

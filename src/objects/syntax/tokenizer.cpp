@@ -365,4 +365,11 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
   return passed;
 }
 
+void KelSkipBrokenToken(BXStmRec& stream) {
+  int c = stream.GetByte();
+  while (c >= 0 && !(classesOf(c = stream.GetByte()) & kelEndsToken)) {
+  }
+  if (c >= 0) stream.Unget();
+}
+
 }  // namespace tovk

@@ -66,5 +66,7 @@ struct KelToken {
 /* Reads the next token and returns how many bytes of white space and comments preceded it. The white-space
  * byte that ends a token is consumed with it, except after "stream". */
 uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token);
+/* Skips a malformed number or word, before which KelReadToken stops when it raises. */
+void KelSkipBrokenToken(BXStmRec& stream);
 
 }  // namespace tovk

@@ -11,6 +11,10 @@ using namespace tovk;
 bool BXStmRec::FillBuf() {
   require(!writes, err::fileIO);
   if (ended) return false;
+  if (offset > mostBytes) {
+    ended = broken = true;
+    BXRaise(err::tooComplex);
+  }
   if (!Fill()) {
     ended = true;
     return false;

@@ -87,6 +87,9 @@ struct BXStmRec : tovk::BXAlloc, tovk::NotCopied {
   bool writes = false;
   bool ended = false;  /* reading: nothing follows the buffer; writing: finished */
   bool broken = false; /* the data was damaged, or an error cut it off */
+  /* Reading on behind this offset raises tooComplex once, and then the data ends. For a reader of tokens: a
+   * few compressed bytes can decode to white space, or to one string, of any length. */
+  uint64_t mostBytes = UINT64_MAX;
 
  protected:
   BXStmRec() = default;
