@@ -57,6 +57,39 @@ TEST(Running, SmallSquaresTouch) {
   }
 }
 
+/* As in a heat map. Cells lie a fiftieth of a unit apart, since producers round coordinates; transparent ones
+ * would show where they overlap. */
+TEST(Running, ColoredCellsTouch) {
+  const auto grid = [](const std::string& pattern, double place, double size) {
+    std::string cells;
+    for (int n = 0; n < 64; ++n) {
+      const double x = n % 8 * 2.5 + place, y = n / 8 * 2.5 + place;
+      for (const char c : pattern) switch (c) {
+          case 'x': cells += std::to_string(x); break;
+          case 'X': cells += std::to_string(x + size); break;
+          case 'y': cells += std::to_string(y); break;
+          case 'Y': cells += std::to_string(y + size); break;
+          case 's': cells += std::to_string(size); break;
+          default: cells += c;
+        }
+    }
+    return cells;
+  };
+  const struct {
+    const char* name;
+    std::string content;
+    int gray;
+  } cases[] = {{"rectangles", grid("x y s s re f ", -0.01, 2.48), 128},
+               {"turned", "0 1 -1 0 20 0 cm " + grid("x y s s re f ", 0, 2.5), 128},
+               {"transparent", "/A gs " + grid("x y s s re f ", 0, 2.5), 191}};
+  for (const auto& test : cases)
+    for (const int size : {20, 26, 36}) {
+      DrawnPage page(".5 g " + test.content, "/ExtGState<</A<</ca .5>>>>");
+      for (const int pixel : page.draw(size).pixels)
+        ASSERT_NEAR(pixel, test.gray, 1) << test.name << ", " << size;
+    }
+}
+
 /* Where the stroke covers the fill, nothing of the fill shows. */
 TEST(Running, FillAndStrokeCountAsOne) {
   const std::string gray = formOf(".5 g 0 0 20 20 re f", "/Group<</S/Transparency/CS/DeviceGray>>");

@@ -24,21 +24,30 @@ class WholePixels {
 
 bool isUpright(const graphics::Matrix& m) { return m.b == 0 && m.c == 0; }
 
-/* Returns a rectangle that is too short for a rule with its sides moved to the nearest pixel borders. So the
+bool blends(const IEGStateRec& state) { return IPStateIsTransparent(state) || state.softMask; }
+
+/* Returns a rectangle with its sides moved to the nearest pixel borders. So the cells of a heat map and the
  * modules of a QR code touch, without seams, and the corners of a table fit its rules. Returns nothing for
- * other ports, for squares below one pixel, and for longer rectangles below two. */
-std::optional<graphics::Rect> onPixelBorders(const Port& port, const graphics::Rect& box) {
+ * other ports, and for a rectangle so thin that the change of its width would show: a square below one pixel,
+ * a rule below `thinnestRule` pixels, and others below two. */
+std::optional<graphics::Rect> onPixelBorders(const Port& port, const graphics::Rect& box, bool isTransparent,
+                                             double thinnestRule) {
   constexpr double shortestRule = 8, longestSquare = 1.5 /* times the thickness */;
-  constexpr double roundingError = 0.01 /* pixels */;
+  constexpr double roundingError = 0.02 /* pixels */;
   const graphics::DrawingState* device = port.GetPortType() == Port::raster ? port.drawingState() : nullptr;
-  const double thickness = std::min(box.width(), box.height()), length = std::max(box.width(), box.height());
-  const double thinnest = length <= longestSquare * thickness ? 1 : 2;
-  if (!device || length >= shortestRule * thickness ||
-      thickness * device->matrix.scale() < thinnest - roundingError || !device->matrix.axisParallel())
-    return std::nullopt;
+  if (!device || !device->matrix.axisParallel()) return std::nullopt;
   graphics::Rect pixels = device->matrix.map(box);
-  for (double* side : {&pixels.x0, &pixels.y0, &pixels.x1, &pixels.y1})
-    *side = std::floor(*side + 0.5 + roundingError);
+  const double thickness = std::min(pixels.width(), pixels.height()),
+               length = std::max(pixels.width(), pixels.height());
+  double thinnest = 2;
+  if (length <= longestSquare * thickness) thinnest = 1;
+  if (length >= shortestRule * thickness) thinnest = thinnestRule;
+  if (thickness < thinnest - roundingError) return std::nullopt;
+  /* Producers round coordinates, so neighbors may be a little apart. They may overlap instead, unless that
+   * would show. */
+  const double overlap = isTransparent ? 0 : 2 * roundingError;
+  for (double* side : {&pixels.x0, &pixels.y0}) *side = std::floor(*side + 0.5 + roundingError - overlap);
+  for (double* side : {&pixels.x1, &pixels.y1}) *side = std::floor(*side + 0.5 + roundingError);
   if (pixels.empty()) return std::nullopt;
   const auto toUser = device->matrix.inverse();
   return toUser ? std::optional(toUser->map(pixels)) : std::nullopt;
@@ -108,15 +117,26 @@ void IPMachine::RunPathSegments(const PathRecord& path) {
 }
 
 void IPMachine::FillPath(const PathRecord& path) {
-  if (path.isRectangle && !path.strokes() && !path.clips() && isUpright(state().ctm)) {
-    if (fillAsHairline(path)) return;
-    if (settings.useRectFill && printPort_) {
-      SendFillColor();
-      return printPort_->RectFill(toRect(path.bounds));
+  constexpr double thinnestRule = 4; /* pixels */
+  std::optional<graphics::Rect> whole;
+  if (path.isRectangle && !path.strokes() && !path.clips()) {
+    if (isUpright(state().ctm)) {
+      if (fillAsHairline(path)) return;
+      if (settings.useRectFill && printPort_) {
+        SendFillColor();
+        return printPort_->RectFill(toRect(path.bounds));
+      }
     }
+    /* A pattern may have a border along the rectangle's sides, which must not be cut off. */
+    if (!state().fill.pattern)
+      whole = onPixelBorders(port(), toRect(path.bounds), blends(state()), thinnestRule);
   }
   SendPathFillColor(drawingContext.replacement.on && IPPathCoversDeviceBounds(path));
-  RunPathSegments(path);
+  if (whole) {
+    port().Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
+  } else {
+    RunPathSegments(path);
+  }
   if (path.flags & PathRecord::fill) {
     port().Fill();
   } else {
@@ -144,8 +164,7 @@ void IPMachine::StrokePath(const PathRecord& path) {
 /* Fills, then strokes. With transparency both go into one group. */
 void IPMachine::FillAndStrokePath(const PathRecord& path) {
   std::optional<FillAndStrokeGroup> group;
-  if (IPStateIsTransparent(state()) || state().softMask)
-    group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)));
+  if (blends(state())) group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)));
   FillPath(path);
   StrokePath(path);
 }
@@ -203,7 +222,7 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
 
   SendFillColor();
   Port& target = port();
-  if (const auto whole = onPixelBorders(target, box)) {
+  if (const auto whole = onPixelBorders(target, box, blends(state()), HUGE_VAL)) {
     target.Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
     target.Fill();
     return true;
