@@ -75,11 +75,14 @@ TEST(Running, ColoredCellsTouch) {
     }
     return cells;
   };
+  const std::string byLines = "x y m x y m x Y l X Y l X y l h X Y m ";
   const struct {
     const char* name;
     std::string content;
     int gray;
   } cases[] = {{"rectangles", grid("x y s s re f ", -0.01, 2.48), 128},
+               {"lines", grid(byLines + "f ", -0.01, 2.48), 128},
+               {"clips", grid("q " + byLines + "W n 0 0 20 20 re f Q ", 0, 2.5), 128},
                {"turned", "0 1 -1 0 20 0 cm " + grid("x y s s re f ", 0, 2.5), 128},
                {"transparent", "/A gs " + grid("x y s s re f ", 0, 2.5), 191}};
   for (const auto& test : cases)

@@ -66,9 +66,16 @@ inline void PathBuilder::IEGStateRect(BXRealPoint corner, float width, float hei
   IEGStateMoveTo(corner);
 }
 
-/* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. */
+/* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. Some
+ * producers write further movetos before and after these, which draw nothing. */
 bool PathBuilder::IPPathIsRect() const {
   std::span<const Operator> segments = out_.segmentsOf(path_);
+  const float* c = &out_.coordinates[path_.firstCoordinate];
+  if (segments[0] == Operator::moveTo) {
+    while (segments.size() > 1 && segments.back() == Operator::moveTo)
+      segments = segments.first(segments.size() - 1);
+    for (; segments.size() > 1 && segments[1] == Operator::moveTo; c += 2) segments = segments.subspan(1);
+  }
   const bool closed = segments.back() == Operator::closePath;
   if (closed) segments = segments.first(segments.size() - 1);
   if (segments.size() == 1) return segments[0] == Operator::rectangle;
@@ -77,12 +84,14 @@ bool PathBuilder::IPPathIsRect() const {
   for (Operator segment : segments.subspan(1))
     if (segment != Operator::lineTo) return false;
 
-  const float* c = &out_.coordinates[path_.firstCoordinate];
+  /* `bounds` holds the points of all movetos too. */
+  const bool fillsBounds = FloatRectWidth(&path_.bounds) == FloatAbs(c[4] - c[0]) &&
+                           FloatRectHeight(&path_.bounds) == FloatAbs(c[5] - c[1]);
   const bool returns = segments.size() == 5 ? c[8] == c[0] && c[9] == c[1]
                                             : closed || path_.fills() || (path_.flags & PathRecord::close);
   const bool acrossFirst = c[1] == c[3] && c[2] == c[4] && c[5] == c[7] && c[6] == c[0];
   const bool upFirst = c[0] == c[2] && c[3] == c[5] && c[4] == c[6] && c[7] == c[1];
-  return returns && (acrossFirst || upFirst);
+  return returns && (acrossFirst || upFirst) && fillsBounds;
 }
 
 uint32_t PathBuilder::finish(uint16_t flags) {

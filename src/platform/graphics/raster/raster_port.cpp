@@ -13,9 +13,11 @@ double toleranceOf(double flatness) { return std::clamp(flatness / 10, 0.1, 1.0)
 
 constexpr double negligible = 0.002; /* pixels */
 
-/* The path in device space, if it is one rectangle with horizontal and vertical sides there. */
+/* The path in device space, if it is one rectangle with horizontal and vertical sides there. A moveto at the
+ * end draws nothing; some producers write one after each rectangle. */
 std::optional<Rect> asRectangle(const Path& path, const Matrix& matrix) {
-  const size_t count = path.points.size();
+  const bool endsInMove = !path.steps.empty() && path.steps.back() == Path::move;
+  const size_t count = path.points.size() - endsInMove;
   if ((count != 4 && count != 5) || path.steps.size() < count || path.steps[0] != Path::move)
     return std::nullopt;
   Point p[5];
