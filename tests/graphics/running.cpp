@@ -156,6 +156,34 @@ TEST(Running, ThinBordersLeaveFilledShapesApart) {
   EXPECT_LT(*std::min_element(white.pixels.begin(), white.pixels.end()), 230) << "the border is gone";
 }
 
+/* Some producers stroke the outlines of letters after the text, to make it bolder. A whole pixel would close
+ * their counters. */
+TEST(Running, ThinOutlinesOfLettersStayThin) {
+  const std::string text = "BT /H 16 Tf 2 4 Td (    )Tj ET ", triangle = ".1 w 4 5 m 12 5 l 8 12 l h S",
+                    corner = ".1 w 4 5 m 12 5 l 12 7 l 6 7 l 6 12 l 4 12 l h S";
+  const struct {
+    const char* name;
+    std::string content;
+    bool isThin;
+  } cases[] = {{"a letter", text + triangle, true},
+               {"an upright letter", text + corner, true},
+               {"moved", text + "q 1 0 0 1 1 0 cm " + triangle + " Q", true},
+               {"no text", triangle, false},
+               {"text elsewhere", "q 1 0 0 1 0 9 cm " + text + "Q " + triangle, false},
+               {"text of a form", "/X Do " + triangle, false},
+               {"a check box", text + ".1 w 4 5 7 7 re S", false},
+               {"an open line", text + ".1 w 4 5 m 12 5 l S", false}};
+  for (const auto& test : cases) {
+    DrawnPage page(
+        test.content, "/XObject<</X 11 0 R>>",
+        {formOf(text, "/Resources<</Font<</H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>")});
+    const Picture picture = page.draw();
+    const int darkest = *std::ranges::min_element(picture.pixels);
+    EXPECT_EQ(darkest > 140, test.isThin) << test.name << ": " << darkest;
+    EXPECT_LT(darkest, 245) << test.name;
+  }
+}
+
 TEST(Running, Forms) {
   expectHalves({
       {"matrix and box",

@@ -144,20 +144,32 @@ void IPMachine::FillPath(const PathRecord& path) {
   }
 }
 
+/* Whether the path has closed outlines and lies within the text shown last. Office programs and others stroke
+ * the outlines of letters after the text itself, to make it bolder. A rectangle may be a check box. */
+bool IPMachine::isLetterOutline(const PathRecord& path) const {
+  const std::span<const Operator> segments = execContext_->parser->content().segmentsOf(path);
+  return !path.isRectangle && std::ranges::find(segments, Operator::closePath) != segments.end() &&
+         IPRectContains(execContext_->lastText, state().ctm.map(toRect(path.bounds)));
+}
+
 void IPMachine::StrokePath(const PathRecord& path) {
   const double width = settings.zeroWidthLines ? 0 : state().lineWidth;
   double visible = visibleLineWidth(width);
-  /* For the border of a filled shape a quarter of a pixel is enough. A whole one turns small symbols into
-   * blobs. */
-  if (path.fills() && width > 0) visible = std::max(width, visible / 4);
+  const bool isLetter = visible > width && !path.fills() && isLetterOutline(path);
+  /* For the border of a filled shape or a letter a quarter of a pixel is enough. A whole one turns small
+   * symbols into blobs. */
+  if ((path.fills() || isLetter) && width > 0) visible = std::max(width, visible / 4);
   /* A raster port has stroke adjustment turned on, which snaps such lines already. */
   const bool adjustsAnyway = port().GetPortType() == Port::raster;
   const WholePixels snapped(port(),
                             !adjustsAnyway && path.isRectilinear && !path.fills() && isUpright(state().ctm));
   SendStrokeColor();
   if (visible != width) port().SetLineWidth(visible);
+  /* Lines on whole pixels would set an "H" apart from other letters. */
+  if (isLetter) port().SetStrokeAdjust(false);
   RunPathSegments(path);
   port().Stroke();
+  if (isLetter) port().SetStrokeAdjust(true);
   if (visible != width) port().SetLineWidth(width);
 }
 
