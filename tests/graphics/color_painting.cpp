@@ -303,6 +303,18 @@ TEST(ColorPainting, LinesOfAPatternAreAlikeAtEveryZoom) {
   }
 }
 
+TEST(ColorPainting, DenseHatchingStaysLightAtLowZoom) {
+  DrawnPage page(
+      "/Pattern cs /P scn" + fillAll, "/Pattern<</P 11 0 R>>",
+      {streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 2 2]/XStep 2/YStep 2/Resources<<>>",
+                "0 w 0 0 m 2 2 l S")});
+  for (const int size : {10, 20, 25}) {
+    const Picture picture = page.draw(size);
+    EXPECT_GT(*std::min_element(picture.pixels.begin(), picture.pixels.end()), 120) << size;
+    EXPECT_LT(*std::min_element(picture.pixels.begin(), picture.pixels.end()), 245) << size;
+  }
+}
+
 /* Smooth functions are interpolated between some of the pixels, and the others evaluated in batches. */
 TEST(ColorPainting, FunctionShadingsHaveTheColorsOfTheirFunctions) {
   constexpr int size = ImagePage::size;

@@ -38,16 +38,16 @@ int64_t cellIndex(double place) {
 }
 
 /* Draws the pattern cells in `cells` on a new surface that covers `area`. `toSurface` maps cell (0, 0) to
- * that surface, which is `fineness` times larger than its picture is shown. Returns nothing when there are no
- * cells or the replay budget is used up. */
+ * that surface, which is `fineness` times larger than its picture is shown, with `hairline` pixels for lines
+ * of zero width. Returns nothing when there are no cells or the replay budget is used up. */
 std::optional<Surface> drawCells(const PatternPaint::Parts& parts, const CellRange& cells,
                                  const IntRect& area, const Matrix& toSurface, const ShaderTarget& target,
-                                 double fineness = 1) {
+                                 double fineness = 1, double hairline = 1) {
   constexpr double costOfCell = 8;
   const double calls = cells.count() * (static_cast<double>(parts.cell->size()) + costOfCell);
   if (calls == 0 || !mayReplay(target, cellIndex(calls), area)) return std::nullopt;
   Replayer replayer(newSurface(area, target.inks, target.wantsShape), target);
-  replayer.port().setFineness(fineness);
+  replayer.port().setFineness(fineness, hairline);
   if (parts.flags & PatternPaint::uncolored && parts.underlying)
     replayer.port().lockColor(parts.underlying, target.matrix);
   for (int64_t y = cells.y0; y <= cells.y1; ++y)
@@ -161,8 +161,10 @@ std::shared_ptr<const Surface> drawTile(const PatternPaint::Parts& parts, const 
   const CellRange cells = {firstReachingIn(parts.box.width(), parts.xStep),
                            firstReachingIn(parts.box.height(), parts.yStep), 0, 0};
   const double fineness = std::sqrt(width.fineness() * height.fineness());
-  std::optional<Surface> picture =
-      drawCells(parts, cells, period, cellToTile(parts, period.x1, period.y1), target, fineness);
+  /* Whole pixels would turn dense hatching black at low zoom. */
+  const bool isDense = width.pixels < 4 * width.periods || height.pixels < 4 * height.periods;
+  std::optional<Surface> picture = drawCells(parts, cells, period, cellToTile(parts, period.x1, period.y1),
+                                             target, fineness, isDense ? 0.25 : 1);
   if (!picture) return nullptr;
   return std::make_shared<Surface>(fineness == 1 ? std::move(*picture) : reduced(*picture, width, height));
 }

@@ -306,7 +306,7 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area, bool adjusts
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
   if (isReplay && scale > 0 && (line.width > 0 || fineness_ > 1))
-    line.width = std::max(line.width, (line.width > 0 ? faintestLine : 1) * fineness_ / scale);
+    line.width = std::max(line.width, (line.width > 0 ? faintestLine : hairline_) * fineness_ / scale);
   /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
   Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
   const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;
