@@ -93,6 +93,26 @@ TEST(Running, ColoredCellsTouch) {
     }
 }
 
+/* Lines of tables are often the ground that shows between the cells. */
+TEST(Running, NarrowGapsBetweenCellsStayOpen) {
+  constexpr double pitch = 2.9, width = 2.2;
+  std::string cells = ".5 g ";
+  for (int n = 0; n < 49; ++n)
+    cells += std::to_string(n % 7 * pitch) + " " + std::to_string(n / 7 * pitch) + " 2.2 2.2 re f ";
+  DrawnPage page(cells);
+  for (const int size : {20, 26, 36}) {
+    const Picture picture = page.draw(size);
+    const double scale = size / 20.0;
+    const uint8_t* row = &picture.pixels[size * static_cast<int>((20 - width / 2) * scale)];
+    for (int n = 0; n < 6; ++n) {
+      const double left = (n * pitch + width) * scale, right = (n + 1) * pitch * scale;
+      EXPECT_GT(*std::max_element(row + static_cast<int>(left), row + static_cast<int>(std::ceil(right))),
+                160)
+          << size << ", " << n;
+    }
+  }
+}
+
 /* Where the stroke covers the fill, nothing of the fill shows. */
 TEST(Running, FillAndStrokeCountAsOne) {
   const std::string gray = formOf(".5 g 0 0 20 20 re f", "/Group<</S/Transparency/CS/DeviceGray>>");

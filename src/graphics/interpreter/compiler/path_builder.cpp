@@ -11,6 +11,15 @@ void RectAddPoint(FloatRect& box, BXRealPoint point) {
          std::max(box.y1, point.y)};
 }
 
+/* Whether two rectangles lie side by side and are equally long there. Producers round coordinates. */
+bool shareSide(const FloatRect& a, const FloatRect& b) {
+  constexpr float roundingError = 0.02F; /* of the width or height */
+  const float x = roundingError * (a.x1 - a.x0), y = roundingError * (a.y1 - a.y0);
+  const auto near = [](float first, float second, float most) { return std::fabs(first - second) <= most; };
+  return (near(a.y0, b.y0, y) && near(a.y1, b.y1, y) && (near(a.x1, b.x0, x) || near(a.x0, b.x1, x))) ||
+         (near(a.x0, b.x0, x) && near(a.x1, b.x1, x) && (near(a.y1, b.y0, y) || near(a.y0, b.y1, y)));
+}
+
 }  // namespace
 
 void PathBuilder::add(Operator segment, const float* coordinates) {
@@ -98,8 +107,16 @@ uint32_t PathBuilder::finish(uint16_t flags) {
   path_.flags = flags;
   if (flags & PathRecord::close) IEGStateClosePath();
   path_.isRectangle = IPPathIsRect();
+  const uint32_t index = static_cast<uint32_t>(out_.paths.size());
+  if (path_.isRectangle && path_.fills()) {
+    if (lastFilled_ < index && shareSide(path_.bounds, out_.paths[lastFilled_].bounds)) {
+      path_.flags |= PathRecord::cell;
+      out_.paths[lastFilled_].flags |= PathRecord::cell;
+    }
+    lastFilled_ = index;
+  }
   out_.paths.push_back(std::exchange(path_, {}));
-  return static_cast<uint32_t>(out_.paths.size() - 1);
+  return index;
 }
 
 }  // namespace tovk

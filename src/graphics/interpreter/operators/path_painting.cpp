@@ -30,24 +30,25 @@ bool blends(const IEGStateRec& state) { return IPStateIsTransparent(state) || st
  * modules of a QR code touch, without seams, and the corners of a table fit its rules. Returns nothing for
  * other ports, and for a rectangle so thin that the change of its width would show: a square below one pixel,
  * a rule below `thinnestRule` pixels, and others below two. */
-std::optional<graphics::Rect> onPixelBorders(const Port& port, const graphics::Rect& box, bool isTransparent,
+std::optional<graphics::Rect> onPixelBorders(const Port& port, const PathRecord& path, bool isTransparent,
                                              double thinnestRule) {
   constexpr double shortestRule = 8, longestSquare = 1.5 /* times the thickness */;
-  constexpr double roundingError = 0.02 /* pixels */;
+  constexpr double roundingError = 0.01 /* pixels */;
   const graphics::DrawingState* device = port.GetPortType() == Port::raster ? port.drawingState() : nullptr;
   if (!device || !device->matrix.axisParallel()) return std::nullopt;
-  graphics::Rect pixels = device->matrix.map(box);
+  graphics::Rect pixels = device->matrix.map(toRect(path.bounds));
   const double thickness = std::min(pixels.width(), pixels.height()),
                length = std::max(pixels.width(), pixels.height());
   double thinnest = 2;
   if (length <= longestSquare * thickness) thinnest = 1;
   if (length >= shortestRule * thickness) thinnest = thinnestRule;
   if (thickness < thinnest - roundingError) return std::nullopt;
-  /* Producers round coordinates, so neighbors may be a little apart. They may overlap instead, unless that
-   * would show. */
-  const double overlap = isTransparent ? 0 : 2 * roundingError;
-  for (double* side : {&pixels.x0, &pixels.y0}) *side = std::floor(*side + 0.5 + roundingError - overlap);
-  for (double* side : {&pixels.x1, &pixels.y1}) *side = std::floor(*side + 0.5 + roundingError);
+  /* Producers round coordinates, so neighboring cells may be a little apart. They may overlap instead, unless
+   * that would show. Sides in the middle of a pixel are common, and all move up, or gaps of one pixel would
+   * close. */
+  const double overlap = path.flags & PathRecord::cell && !isTransparent ? 0.02 /* pixels */ : 0;
+  for (double* side : {&pixels.x0, &pixels.y0}) *side = std::floor(*side + 0.5 + roundingError);
+  for (double* side : {&pixels.x1, &pixels.y1}) *side = std::floor(*side + 0.5 + roundingError + overlap);
   if (pixels.empty()) return std::nullopt;
   const auto toUser = device->matrix.inverse();
   return toUser ? std::optional(toUser->map(pixels)) : std::nullopt;
@@ -127,9 +128,10 @@ void IPMachine::FillPath(const PathRecord& path) {
         return printPort_->RectFill(toRect(path.bounds));
       }
     }
-    /* A pattern may have a border along the rectangle's sides, which must not be cut off. */
-    if (!state().fill.pattern)
-      whole = onPixelBorders(port(), toRect(path.bounds), blends(state()), thinnestRule);
+    /* Only cells that touch have seams. The bars of a chart must look equally wide, and narrow gaps stay
+     * open. A pattern may have a border along the rectangle's sides, which must not be cut off. */
+    if (path.flags & PathRecord::cell && !state().fill.pattern)
+      whole = onPixelBorders(port(), path, blends(state()), thinnestRule);
   }
   SendPathFillColor(drawingContext.replacement.on && IPPathCoversDeviceBounds(path));
   if (whole) {
@@ -234,7 +236,7 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
 
   SendFillColor();
   Port& target = port();
-  if (const auto whole = onPixelBorders(target, box, blends(state()), HUGE_VAL)) {
+  if (const auto whole = onPixelBorders(target, path, blends(state()), HUGE_VAL)) {
     target.Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
     target.Fill();
     return true;
