@@ -192,7 +192,9 @@ TEST(Running, ThinOutlinesOfLettersStayThin) {
                {"text elsewhere", "q 1 0 0 1 0 9 cm " + text + "Q " + triangle, false},
                {"text of a form", "/X Do " + triangle, false},
                {"a check box", text + ".1 w 4 5 7 7 re S", false},
-               {"an open line", text + ".1 w 4 5 m 12 5 l S", false}};
+               {"an open line", text + ".1 w 4 5 m 12 5 l S", false},
+               {"an underline", text + ".1 w 4 5 m 12 5 l h S", false},
+               {"a drawing over a watermark", "BT /H 200 Tf -20 -20 Td (    )Tj ET " + triangle, false}};
   for (const auto& test : cases) {
     DrawnPage page(
         test.content, "/XObject<</X 11 0 R>>",

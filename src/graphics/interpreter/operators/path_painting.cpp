@@ -147,11 +147,16 @@ void IPMachine::FillPath(const PathRecord& path) {
 }
 
 /* Whether the path has closed outlines and lies within the text shown last. Office programs and others stroke
- * the outlines of letters after the text itself, to make it bolder. A rectangle may be a check box. */
+ * the outlines of letters after the text itself, to make it bolder. A rectangle may be a check box, a flat
+ * path an underline, and shapes much smaller than the text belong to a drawing over a watermark. */
 bool IPMachine::isLetterOutline(const PathRecord& path) const {
+  constexpr double smallestLetter = 0.1; /* of the text's height */
+  const graphics::Rect &text = execContext_->lastText, box = state().ctm.map(toRect(path.bounds));
+  if (path.isRectangle || box.empty() || !IPRectContains(text, box) ||
+      std::max(box.width(), box.height()) < smallestLetter * std::min(text.width(), text.height()))
+    return false;
   const std::span<const Operator> segments = execContext_->parser->content().segmentsOf(path);
-  return !path.isRectangle && std::ranges::find(segments, Operator::closePath) != segments.end() &&
-         IPRectContains(execContext_->lastText, state().ctm.map(toRect(path.bounds)));
+  return std::ranges::find(segments, Operator::closePath) != segments.end();
 }
 
 void IPMachine::StrokePath(const PathRecord& path) {
