@@ -279,6 +279,42 @@ TEST(ColorPainting, PatternsAndShadings) {
   for (const PaintingCase& test : cases) check(test);
 }
 
+/* Few zooms make the period of a hatching a number of whole pixels. */
+TEST(ColorPainting, LinesOfAPatternAreAlikeAtEveryZoom) {
+  const struct {
+    const char* width;
+    double leastPixels, unitsWide;
+  } cases[] = {{"1 w", 0, 1}, {"0 w", 1, 0}, {".01 w", 0.25, 0}};
+  for (const auto& test : cases) {
+    DrawnPage page(
+        "/Pattern cs /P scn" + fillAll, "/Pattern<</P 11 0 R>>",
+        {streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 4 4]/XStep 4/YStep 4/Resources<<>>",
+                  std::string(test.width) + " 2 0 m 2 4 l S")});
+    for (int size = 20; size < 60; size += 3) {
+      const Picture picture = page.draw(size);
+      const double expected = std::max(test.leastPixels, test.unitsWide * size / 20);
+      for (int line = 0; line < 5; ++line) {
+        double ink = 0;
+        for (int x = line * size / 5; x < (line + 1) * size / 5; ++x)
+          ink += (255 - picture.pixels[x]) / 255.0;
+        EXPECT_NEAR(ink, expected, 0.1 * expected) << test.width << ", " << size << ", " << line;
+      }
+    }
+  }
+}
+
+TEST(ColorPainting, DenseHatchingStaysLightAtLowZoom) {
+  DrawnPage page(
+      "/Pattern cs /P scn" + fillAll, "/Pattern<</P 11 0 R>>",
+      {streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 2 2]/XStep 2/YStep 2/Resources<<>>",
+                "0 w 0 0 m 2 2 l S")});
+  for (const int size : {10, 20, 25}) {
+    const Picture picture = page.draw(size);
+    EXPECT_GT(*std::min_element(picture.pixels.begin(), picture.pixels.end()), 120) << size;
+    EXPECT_LT(*std::min_element(picture.pixels.begin(), picture.pixels.end()), 245) << size;
+  }
+}
+
 /* Smooth functions are interpolated between some of the pixels, and the others evaluated in batches. */
 TEST(ColorPainting, FunctionShadingsHaveTheColorsOfTheirFunctions) {
   constexpr int size = ImagePage::size;

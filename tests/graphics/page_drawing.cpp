@@ -18,20 +18,44 @@ namespace {
 BXFixedRect fixedRect(double x0, double y0, double x1, double y1) { return toFixedRect({x0, y0, x1, y1}); }
 
 TEST(PageDrawing, TilesGiveThePixelsOfTheWhole) {
-  DrawnPage page(
+  DrawnPage marks(
       "/A gs 1 1 m 19 3 l 9 25 2 2 4 18 c B /D gs BT /H 9 Tf 2 7 Td (Tile)Tj ET .01 w 0 9.9 m 20 10.1 l S /X "
       "Do",
       "/ExtGState<</A<</ca .5>>/D<</BM/Difference>>>>/XObject<</X 11 0 R>>",
       {formOf("1 g 7.3 7.3 5 5 re f", "/Group<</S/Transparency/I true>>")});
-  Picture tiled{80};
-  for (double x : {0, 10})
-    for (double y : {0, 10}) {
-      const BXFixedRect tile = fixedRect(x, y, x + 10, y + 10);
-      page.drawOn(tiled, kPDDrawBackground, &tile);
-    }
-  const Picture whole = page.draw(80);
-  for (size_t n = 0; n < whole.pixels.size(); ++n)
-    EXPECT_EQ(int{tiled.pixels[n]}, whole.pixels[n]) << n % 80 << ", " << n / 80;
+  /* A pattern, a cell, and the outline of a letter after a form that shows text in another tile. */
+  DrawnPage shapes(
+      "/Pattern cs /P scn 1 1 18 18 re f .6 g 3.3 4.4 13.3 5.6 re f BT /H 9 Tf 1 12 Td (Tile)Tj ET "
+      "/X Do .05 w 2 13 m 6 13 l 4 17 l h S",
+      "/Pattern<</P 12 0 R>>/XObject<</X 11 0 R>>",
+      {formOf("BT /H 4 Tf 12 2 Td (a)Tj ET",
+              "/BBox[12 2 18 8]/Resources<</Font<</H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>"),
+       streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1.3 1.3]/XStep 1.3/YStep 1.3"
+                "/Resources<<>>",
+                ".2 w 0 0 m 1.3 1.3 l S")});
+  for (DrawnPage* page : {&marks, &shapes}) {
+    Picture tiled{80};
+    for (double x : {0, 10})
+      for (double y : {0, 10}) {
+        const BXFixedRect tile = fixedRect(x, y, x + 10, y + 10);
+        page->drawOn(tiled, kPDDrawBackground, &tile);
+      }
+    const Picture whole = page->draw(80);
+    for (size_t n = 0; n < whole.pixels.size(); ++n)
+      EXPECT_EQ(int{tiled.pixels[n]}, whole.pixels[n]) << n % 80 << ", " << n / 80;
+
+    Picture part{50}; /* a bitmap that begins elsewhere on the page */
+    constexpr int left = 17, top = 23;
+    PDPixelBuffer buffer = part.buffer();
+    BXFixedMatrix matrix = whole.matrix();
+    matrix.h -= left << 16;
+    matrix.v -= top << 16;
+    PDPageDrawContentsToWindowEx(page->handle, &buffer, nullptr, false, &matrix, kPDDrawBackground, nullptr,
+                                 nullptr, nullptr);
+    for (int n = 0; n < 2500; ++n)
+      EXPECT_EQ(int{part.pixels[n]}, whole.pixels[(n / 50 + top) * 80 + n % 50 + left])
+          << n % 50 << ", " << n / 50;
+  }
 }
 
 /* Ten transparency groups inside each other need more memory than all groups may have, if each covers the

@@ -57,6 +57,62 @@ TEST(Running, SmallSquaresTouch) {
   }
 }
 
+/* As in a heat map. Cells lie a fiftieth of a unit apart, since producers round coordinates; transparent ones
+ * would show where they overlap. */
+TEST(Running, ColoredCellsTouch) {
+  const auto grid = [](const std::string& pattern, double place, double size) {
+    std::string cells;
+    for (int n = 0; n < 64; ++n) {
+      const double x = n % 8 * 2.5 + place, y = n / 8 * 2.5 + place;
+      for (const char c : pattern) switch (c) {
+          case 'x': cells += std::to_string(x); break;
+          case 'X': cells += std::to_string(x + size); break;
+          case 'y': cells += std::to_string(y); break;
+          case 'Y': cells += std::to_string(y + size); break;
+          case 's': cells += std::to_string(size); break;
+          default: cells += c;
+        }
+    }
+    return cells;
+  };
+  const std::string byLines = "x y m x y m x Y l X Y l X y l h X Y m ";
+  const struct {
+    const char* name;
+    std::string content;
+    int gray;
+  } cases[] = {{"rectangles", grid("x y s s re f ", -0.01, 2.48), 128},
+               {"lines", grid(byLines + "f ", -0.01, 2.48), 128},
+               {"clips", grid("q " + byLines + "W n 0 0 20 20 re f Q ", 0, 2.5), 128},
+               {"turned", "0 1 -1 0 20 0 cm " + grid("x y s s re f ", 0, 2.5), 128},
+               {"transparent", "/A gs " + grid("x y s s re f ", 0, 2.5), 191}};
+  for (const auto& test : cases)
+    for (const int size : {20, 26, 36}) {
+      DrawnPage page(".5 g " + test.content, "/ExtGState<</A<</ca .5>>>>");
+      for (const int pixel : page.draw(size).pixels)
+        ASSERT_NEAR(pixel, test.gray, 1) << test.name << ", " << size;
+    }
+}
+
+/* Lines of tables are often the ground that shows between the cells. */
+TEST(Running, NarrowGapsBetweenCellsStayOpen) {
+  constexpr double pitch = 2.9, width = 2.2;
+  std::string cells = ".5 g ";
+  for (int n = 0; n < 49; ++n)
+    cells += std::to_string(n % 7 * pitch) + " " + std::to_string(n / 7 * pitch) + " 2.2 2.2 re f ";
+  DrawnPage page(cells);
+  for (const int size : {20, 26, 36}) {
+    const Picture picture = page.draw(size);
+    const double scale = size / 20.0;
+    const uint8_t* row = &picture.pixels[size * static_cast<int>((20 - width / 2) * scale)];
+    for (int n = 0; n < 6; ++n) {
+      const double left = (n * pitch + width) * scale, right = (n + 1) * pitch * scale;
+      EXPECT_GT(*std::max_element(row + static_cast<int>(left), row + static_cast<int>(std::ceil(right))),
+                160)
+          << size << ", " << n;
+    }
+  }
+}
+
 /* Where the stroke covers the fill, nothing of the fill shows. */
 TEST(Running, FillAndStrokeCountAsOne) {
   const std::string gray = formOf(".5 g 0 0 20 20 re f", "/Group<</S/Transparency/CS/DeviceGray>>");
@@ -118,6 +174,36 @@ TEST(Running, ThinBordersLeaveFilledShapesApart) {
   EXPECT_GT(DrawnPage(shapes).draw().at(9, 10), 192);
   const Picture white = DrawnPage("1 g " + shapes).draw();
   EXPECT_LT(*std::min_element(white.pixels.begin(), white.pixels.end()), 230) << "the border is gone";
+}
+
+/* Some producers stroke the outlines of letters after the text, to make it bolder. A whole pixel would close
+ * their counters. */
+TEST(Running, ThinOutlinesOfLettersStayThin) {
+  const std::string text = "BT /H 16 Tf 2 4 Td (    )Tj ET ", triangle = ".1 w 4 5 m 12 5 l 8 12 l h S",
+                    corner = ".1 w 4 5 m 12 5 l 12 7 l 6 7 l 6 12 l 4 12 l h S";
+  const struct {
+    const char* name;
+    std::string content;
+    bool isThin;
+  } cases[] = {{"a letter", text + triangle, true},
+               {"an upright letter", text + corner, true},
+               {"moved", text + "q 1 0 0 1 1 0 cm " + triangle + " Q", true},
+               {"no text", triangle, false},
+               {"text elsewhere", "q 1 0 0 1 0 9 cm " + text + "Q " + triangle, false},
+               {"text of a form", "/X Do " + triangle, false},
+               {"a check box", text + ".1 w 4 5 7 7 re S", false},
+               {"an open line", text + ".1 w 4 5 m 12 5 l S", false},
+               {"an underline", text + ".1 w 4 5 m 12 5 l h S", false},
+               {"a drawing over a watermark", "BT /H 200 Tf -20 -20 Td (    )Tj ET " + triangle, false}};
+  for (const auto& test : cases) {
+    DrawnPage page(
+        test.content, "/XObject<</X 11 0 R>>",
+        {formOf(text, "/Resources<</Font<</H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>")});
+    const Picture picture = page.draw();
+    const int darkest = *std::ranges::min_element(picture.pixels);
+    EXPECT_EQ(darkest > 140, test.isThin) << test.name << ": " << darkest;
+    EXPECT_LT(darkest, 245) << test.name;
+  }
 }
 
 TEST(Running, Forms) {

@@ -5,6 +5,18 @@
 #include "graphics/text/type3.h"
 
 namespace tovk {
+namespace {
+
+/* Returns about where the text from the current position to `end` lies, in base space. */
+graphics::Rect lineBounds(const IEGStateRec& state, graphics::Point end) {
+  constexpr graphics::Rect letter = {-0.1, -0.3, 0.1, 1.1}; /* around its origin; in units of the font size */
+  const graphics::Rect first = IPTextGetRenderingMatrix(state.text).map(letter);
+  const graphics::Point advance = end - state.text.position;
+  return state.ctm.map(
+      unite(first, {first.x0 + advance.x, first.y0 + advance.y, first.x1 + advance.x, first.y1 + advance.y}));
+}
+
+}  // namespace
 
 void IPMachine::OpShowText(Operands operands) { ShowText(operands, MonitorEvent::showText); }
 void IPMachine::OpShowTextArray(Operands operands) { ShowText(operands, MonitorEvent::showTextArray); }
@@ -40,6 +52,7 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
              {}});
   if (type3Usage && font->isType3()) type3Usage->AddCodes(font->tableIndex, textArgs_.bytes);
   if (callbacks.textProc) ShowTextArrayElements(kind == MonitorEvent::showTextArray);
+  if (draws_) execContext_->lastText = lineBounds(state(), end);
   if (draws_ || (settings.preloadFonts && font->isType3())) ShowString();
 }
 

@@ -11,7 +11,12 @@ class Path {
  public:
   enum Step : uint8_t { move, line, curve, close };
 
+  /* A moveto right after another one replaces it. */
   void moveTo(Point p) {
+    if (!steps.empty() && steps.back() == move) {
+      steps.pop_back();
+      points.pop_back();
+    }
     add(move, {p});
     start_ = p;
   }

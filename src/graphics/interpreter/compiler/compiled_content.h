@@ -33,7 +33,8 @@ struct PathRecord {
     eoFill = 0x8,
     stroke = 0x10,
     close = 0x40,
-    noPaint = 0x80
+    noPaint = 0x80,
+    cell = 0x100 /* a filled rectangle that shares a whole side with the one filled before or after it */
   };
   FloatRect bounds; /* bounding box of the path's points, in user space */
   float length;     /* of all lines, each measured along both axes, in user space */

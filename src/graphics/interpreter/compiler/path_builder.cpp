@@ -11,6 +11,15 @@ void RectAddPoint(FloatRect& box, BXRealPoint point) {
          std::max(box.y1, point.y)};
 }
 
+/* Whether two rectangles lie side by side and are equally long there. Producers round coordinates. */
+bool shareSide(const FloatRect& a, const FloatRect& b) {
+  constexpr float roundingError = 0.02F; /* of the width or height */
+  const float x = roundingError * (a.x1 - a.x0), y = roundingError * (a.y1 - a.y0);
+  const auto near = [](float first, float second, float most) { return std::fabs(first - second) <= most; };
+  return (near(a.y0, b.y0, y) && near(a.y1, b.y1, y) && (near(a.x1, b.x0, x) || near(a.x0, b.x1, x))) ||
+         (near(a.x0, b.x0, x) && near(a.x1, b.x1, x) && (near(a.y1, b.y0, y) || near(a.y0, b.y1, y)));
+}
+
 }  // namespace
 
 void PathBuilder::add(Operator segment, const float* coordinates) {
@@ -66,9 +75,16 @@ inline void PathBuilder::IEGStateRect(BXRealPoint corner, float width, float hei
   IEGStateMoveTo(corner);
 }
 
-/* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. */
+/* Whether the path is one upright rectangle: a single `re`, or a moveto and lines around four corners. Some
+ * producers write further movetos before and after these, which draw nothing. */
 bool PathBuilder::IPPathIsRect() const {
   std::span<const Operator> segments = out_.segmentsOf(path_);
+  const float* c = &out_.coordinates[path_.firstCoordinate];
+  if (segments[0] == Operator::moveTo) {
+    while (segments.size() > 1 && segments.back() == Operator::moveTo)
+      segments = segments.first(segments.size() - 1);
+    for (; segments.size() > 1 && segments[1] == Operator::moveTo; c += 2) segments = segments.subspan(1);
+  }
   const bool closed = segments.back() == Operator::closePath;
   if (closed) segments = segments.first(segments.size() - 1);
   if (segments.size() == 1) return segments[0] == Operator::rectangle;
@@ -77,20 +93,30 @@ bool PathBuilder::IPPathIsRect() const {
   for (Operator segment : segments.subspan(1))
     if (segment != Operator::lineTo) return false;
 
-  const float* c = &out_.coordinates[path_.firstCoordinate];
+  /* `bounds` holds the points of all movetos too. */
+  const bool fillsBounds = FloatRectWidth(&path_.bounds) == FloatAbs(c[4] - c[0]) &&
+                           FloatRectHeight(&path_.bounds) == FloatAbs(c[5] - c[1]);
   const bool returns = segments.size() == 5 ? c[8] == c[0] && c[9] == c[1]
                                             : closed || path_.fills() || (path_.flags & PathRecord::close);
   const bool acrossFirst = c[1] == c[3] && c[2] == c[4] && c[5] == c[7] && c[6] == c[0];
   const bool upFirst = c[0] == c[2] && c[3] == c[5] && c[4] == c[6] && c[7] == c[1];
-  return returns && (acrossFirst || upFirst);
+  return returns && (acrossFirst || upFirst) && fillsBounds;
 }
 
 uint32_t PathBuilder::finish(uint16_t flags) {
   path_.flags = flags;
   if (flags & PathRecord::close) IEGStateClosePath();
   path_.isRectangle = IPPathIsRect();
+  const uint32_t index = static_cast<uint32_t>(out_.paths.size());
+  if (path_.isRectangle && path_.fills()) {
+    if (lastFilled_ < index && shareSide(path_.bounds, out_.paths[lastFilled_].bounds)) {
+      path_.flags |= PathRecord::cell;
+      out_.paths[lastFilled_].flags |= PathRecord::cell;
+    }
+    lastFilled_ = index;
+  }
   out_.paths.push_back(std::exchange(path_, {}));
-  return static_cast<uint32_t>(out_.paths.size() - 1);
+  return index;
 }
 
 }  // namespace tovk

@@ -31,6 +31,7 @@ class PathBuilder {
   PathRecord path_ = {};
   BXRealPoint current_ = {};
   BXRealPoint subpathStart_ = {};
+  uint32_t lastFilled_ = UINT32_MAX; /* the index of the last filled rectangle */
 };
 
 }  // namespace tovk

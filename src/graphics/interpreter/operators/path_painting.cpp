@@ -24,21 +24,31 @@ class WholePixels {
 
 bool isUpright(const graphics::Matrix& m) { return m.b == 0 && m.c == 0; }
 
-/* Returns a rectangle that is too short for a rule with its sides moved to the nearest pixel borders. So the
+bool blends(const IEGStateRec& state) { return IPStateIsTransparent(state) || state.softMask; }
+
+/* Returns a rectangle with its sides moved to the nearest pixel borders. So the cells of a heat map and the
  * modules of a QR code touch, without seams, and the corners of a table fit its rules. Returns nothing for
- * other ports, for squares below one pixel, and for longer rectangles below two. */
-std::optional<graphics::Rect> onPixelBorders(const Port& port, const graphics::Rect& box) {
+ * other ports, and for a rectangle so thin that the change of its width would show: a square below one pixel,
+ * a rule below `thinnestRule` pixels, and others below two. */
+std::optional<graphics::Rect> onPixelBorders(const Port& port, const PathRecord& path, bool isTransparent,
+                                             double thinnestRule) {
   constexpr double shortestRule = 8, longestSquare = 1.5 /* times the thickness */;
   constexpr double roundingError = 0.01 /* pixels */;
   const graphics::DrawingState* device = port.GetPortType() == Port::raster ? port.drawingState() : nullptr;
-  const double thickness = std::min(box.width(), box.height()), length = std::max(box.width(), box.height());
-  const double thinnest = length <= longestSquare * thickness ? 1 : 2;
-  if (!device || length >= shortestRule * thickness ||
-      thickness * device->matrix.scale() < thinnest - roundingError || !device->matrix.axisParallel())
-    return std::nullopt;
-  graphics::Rect pixels = device->matrix.map(box);
-  for (double* side : {&pixels.x0, &pixels.y0, &pixels.x1, &pixels.y1})
-    *side = std::floor(*side + 0.5 + roundingError);
+  if (!device || !device->matrix.axisParallel()) return std::nullopt;
+  graphics::Rect pixels = device->matrix.map(toRect(path.bounds));
+  const double thickness = std::min(pixels.width(), pixels.height()),
+               length = std::max(pixels.width(), pixels.height());
+  double thinnest = 2;
+  if (length <= longestSquare * thickness) thinnest = 1;
+  if (length >= shortestRule * thickness) thinnest = thinnestRule;
+  if (thickness < thinnest - roundingError) return std::nullopt;
+  /* Producers round coordinates, so neighboring cells may be a little apart. They may overlap instead, unless
+   * that would show. Sides in the middle of a pixel are common, and all move up, or gaps of one pixel would
+   * close. */
+  const double overlap = path.flags & PathRecord::cell && !isTransparent ? 0.02 /* pixels */ : 0;
+  for (double* side : {&pixels.x0, &pixels.y0}) *side = std::floor(*side + 0.5 + roundingError);
+  for (double* side : {&pixels.x1, &pixels.y1}) *side = std::floor(*side + 0.5 + roundingError + overlap);
   if (pixels.empty()) return std::nullopt;
   const auto toUser = device->matrix.inverse();
   return toUser ? std::optional(toUser->map(pixels)) : std::nullopt;
@@ -108,15 +118,27 @@ void IPMachine::RunPathSegments(const PathRecord& path) {
 }
 
 void IPMachine::FillPath(const PathRecord& path) {
-  if (path.isRectangle && !path.strokes() && !path.clips() && isUpright(state().ctm)) {
-    if (fillAsHairline(path)) return;
-    if (settings.useRectFill && printPort_) {
-      SendFillColor();
-      return printPort_->RectFill(toRect(path.bounds));
+  constexpr double thinnestRule = 4; /* pixels */
+  std::optional<graphics::Rect> whole;
+  if (path.isRectangle && !path.strokes() && !path.clips()) {
+    if (isUpright(state().ctm)) {
+      if (fillAsHairline(path)) return;
+      if (settings.useRectFill && printPort_) {
+        SendFillColor();
+        return printPort_->RectFill(toRect(path.bounds));
+      }
     }
+    /* Only cells that touch have seams. The bars of a chart must look equally wide, and narrow gaps stay
+     * open. A pattern may have a border along the rectangle's sides, which must not be cut off. */
+    if (path.flags & PathRecord::cell && !state().fill.pattern)
+      whole = onPixelBorders(port(), path, blends(state()), thinnestRule);
   }
   SendPathFillColor(drawingContext.replacement.on && IPPathCoversDeviceBounds(path));
-  RunPathSegments(path);
+  if (whole) {
+    port().Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
+  } else {
+    RunPathSegments(path);
+  }
   if (path.flags & PathRecord::fill) {
     port().Fill();
   } else {
@@ -124,28 +146,44 @@ void IPMachine::FillPath(const PathRecord& path) {
   }
 }
 
+/* Whether the path has closed outlines and lies within the text shown last. Office programs and others stroke
+ * the outlines of letters after the text itself, to make it bolder. A rectangle may be a check box, a flat
+ * path an underline, and shapes much smaller than the text belong to a drawing over a watermark. */
+bool IPMachine::isLetterOutline(const PathRecord& path) const {
+  constexpr double smallestLetter = 0.1; /* of the text's height */
+  const graphics::Rect &text = execContext_->lastText, box = state().ctm.map(toRect(path.bounds));
+  if (path.isRectangle || box.empty() || !IPRectContains(text, box) ||
+      std::max(box.width(), box.height()) < smallestLetter * std::min(text.width(), text.height()))
+    return false;
+  const std::span<const Operator> segments = execContext_->parser->content().segmentsOf(path);
+  return std::ranges::find(segments, Operator::closePath) != segments.end();
+}
+
 void IPMachine::StrokePath(const PathRecord& path) {
   const double width = settings.zeroWidthLines ? 0 : state().lineWidth;
   double visible = visibleLineWidth(width);
-  /* For the border of a filled shape a quarter of a pixel is enough. A whole one turns small symbols into
-   * blobs. */
-  if (path.fills() && width > 0) visible = std::max(width, visible / 4);
+  const bool isLetter = visible > width && !path.fills() && isLetterOutline(path);
+  /* For the border of a filled shape or a letter a quarter of a pixel is enough. A whole one turns small
+   * symbols into blobs. */
+  if ((path.fills() || isLetter) && width > 0) visible = std::max(width, visible / 4);
   /* A raster port has stroke adjustment turned on, which snaps such lines already. */
   const bool adjustsAnyway = port().GetPortType() == Port::raster;
   const WholePixels snapped(port(),
                             !adjustsAnyway && path.isRectilinear && !path.fills() && isUpright(state().ctm));
   SendStrokeColor();
   if (visible != width) port().SetLineWidth(visible);
+  /* Lines on whole pixels would set an "H" apart from other letters. */
+  if (isLetter) port().SetStrokeAdjust(false);
   RunPathSegments(path);
   port().Stroke();
+  if (isLetter) port().SetStrokeAdjust(true);
   if (visible != width) port().SetLineWidth(width);
 }
 
 /* Fills, then strokes. With transparency both go into one group. */
 void IPMachine::FillAndStrokePath(const PathRecord& path) {
   std::optional<FillAndStrokeGroup> group;
-  if (IPStateIsTransparent(state()) || state().softMask)
-    group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)));
+  if (blends(state())) group.emplace(*this, outset(IPMachineMeasurePath(path, true), visibleLineWidth(0)));
   FillPath(path);
   StrokePath(path);
 }
@@ -203,7 +241,7 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
 
   SendFillColor();
   Port& target = port();
-  if (const auto whole = onPixelBorders(target, box)) {
+  if (const auto whole = onPixelBorders(target, path, blends(state()), HUGE_VAL)) {
     target.Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
     target.Fill();
     return true;

@@ -1,6 +1,7 @@
 /* Rasterizes tiling patterns. A small cell is drawn once into a tile of whole pixels, which is cached with
- * the paint and repeated without seams. A large cell is replayed at each of its positions. The choice
- * depends only on the scale, never on the area requested. */
+ * the paint and repeated without seams. The tile holds several periods when one is not nearly as long as a
+ * number of whole pixels. A large cell is replayed at each of its positions. The choice depends only on the
+ * scale, never on the area requested. */
 #include <cstring>
 
 #include "platform/graphics/paints/replay_paint.h"
@@ -10,10 +11,11 @@
 
 namespace tovk::graphics {
 
-/* One rendered period of a pattern, starting at the corner of its BBox, with the color options and
- * underlying color used to render it. */
+/* One or more rendered periods of a pattern, starting at the corner of its BBox, with the color options and
+ * underlying color used to render them. */
 struct PatternTile {
   std::shared_ptr<const Surface> pixels;
+  int across = 1, down = 1; /* the number of periods */
   ColorOptions options;
   PaintRef underlying;
 };
@@ -36,13 +38,16 @@ int64_t cellIndex(double place) {
 }
 
 /* Draws the pattern cells in `cells` on a new surface that covers `area`. `toSurface` maps cell (0, 0) to
- * that surface. Returns nothing when there are no cells or the replay budget is used up. */
+ * that surface, which is `fineness` times larger than its picture is shown, with `hairline` pixels for lines
+ * of zero width. Returns nothing when there are no cells or the replay budget is used up. */
 std::optional<Surface> drawCells(const PatternPaint::Parts& parts, const CellRange& cells,
-                                 const IntRect& area, const Matrix& toSurface, const ShaderTarget& target) {
+                                 const IntRect& area, const Matrix& toSurface, const ShaderTarget& target,
+                                 double fineness = 1, double hairline = 1) {
   constexpr double costOfCell = 8;
   const double calls = cells.count() * (static_cast<double>(parts.cell->size()) + costOfCell);
   if (calls == 0 || !mayReplay(target, cellIndex(calls), area)) return std::nullopt;
   Replayer replayer(newSurface(area, target.inks, target.wantsShape), target);
+  replayer.port().setFineness(fineness, hairline);
   if (parts.flags & PatternPaint::uncolored && parts.underlying)
     replayer.port().lockColor(parts.underlying, target.matrix);
   for (int64_t y = cells.y0; y <= cells.y1; ++y)
@@ -64,55 +69,104 @@ std::unique_ptr<Shader> cellByCell(const PatternPaint::Parts& parts, const Matri
   return picture ? std::make_unique<PictureShader>(std::move(*picture), Matrix{}, false) : nullptr;
 }
 
-/* Scales `fine` down to `bounds`. Each result pixel is the mean of a block of `fine`, weighted by opacity. */
-Surface reduced(const Surface& fine, const IntRect& bounds) {
-  Surface coarse = newSurface(bounds, fine.inks, static_cast<bool>(fine.shape));
-  const int across = fine.bounds.width() / bounds.width(), down = fine.bounds.height() / bounds.height();
-  const auto sumOver = [&](int x, int y, auto valueAt) {
-    int sum = 0;
-    for (int j = y * down; j < (y + 1) * down; ++j)
-      for (int i = x * across; i < (x + 1) * across; ++i) sum += valueAt(i, j);
-    return sum;
-  };
-  const auto alphaAt = [&](int i, int j) { return *fine.at(fine.alpha, i, j); };
-  for (int y = 0; y < bounds.y1; ++y)
-    for (int x = 0; x < bounds.x1; ++x) {
-      const int opacity = sumOver(x, y, alphaAt);
-      *coarse.at(coarse.alpha, x, y) = static_cast<uint8_t>(opacity / (across * down));
-      if (fine.shape) {
-        const int shape = sumOver(x, y, [&](int i, int j) { return *fine.at(fine.shape, i, j); });
-        *coarse.at(coarse.shape, x, y) = static_cast<uint8_t>(shape / (across * down));
-      }
-      for (size_t plane = 0; opacity > 0 && plane < fine.colors.size(); ++plane)
-        for (int c = 0; c < fine.colors[plane].components; ++c) {
-          const int sum = sumOver(
-              x, y, [&](int i, int j) { return alphaAt(i, j) * fine.at(fine.colors[plane], i, j)[c]; });
-          coarse.at(coarse.colors[plane], x, y)[c] = static_cast<uint8_t>((sum + opacity / 2) / opacity);
-        }
+/* One side of a tile. */
+struct TileSide {
+  int pixels, periods = 1;
+
+  /* How many times larger one period is drawn. Where the tile holds several, each begins between pixels;
+   * enlarged by their number, one is as long as the tile, so it has whole pixels. A single period of fewer
+   * than 4 pixels is enlarged because the coverage of shapes much smaller than a pixel does not add up
+   * correctly. */
+  int fineness() const { return periods > 1 ? periods : pixels < 4 ? 8 : 1; }
+  int drawnPixels() const { return fineness() * pixels / periods; } /* the length of that one period */
+};
+
+int wholePixels(double size) { return static_cast<int>(std::clamp(size + 0.01, 1.0, longestTileSide)); }
+
+/* Returns the side of an axis-aligned tile for a period of `size` pixels. One period is rounded down: a row
+ * of the tile may then show twice, but none is skipped. If that happened often, thin lines would break up, so
+ * the tile then holds as many periods as come closest to whole pixels. */
+TileSide uprightSide(double size) {
+  constexpr int mostPeriods = 8;
+  constexpr double shortestPeriod = 2, longestSide = 128; /* pixels */
+  constexpr double seldom = 0.125, unseen = 0.03;         /* rows repeated or skipped in each period */
+  TileSide best = {wholePixels(size)};
+  double least = size - best.pixels;
+  if (size < shortestPeriod || least <= seldom) return best;
+  for (int n = 2; n <= mostPeriods && n * size <= longestSide && least > unseen; ++n) {
+    const double pixels = std::round(n * size), drift = std::fabs(n * size - pixels) / n;
+    if (drift < least) {
+      least = drift;
+      best = {static_cast<int>(pixels), n};
     }
+  }
+  return best;
+}
+
+/* Repeats one period, drawn larger, into a tile. Each pixel of the tile is the mean of a block of pixels,
+ * weighted by opacity. */
+Surface reduced(const Surface& fine, const TileSide& width, const TileSide& height) {
+  Surface coarse = newSurface({0, 0, width.pixels, height.pixels}, fine.inks, static_cast<bool>(fine.shape));
+  const int across = width.fineness(), down = height.fineness();
+  /* For each pixel of row `y`, the sum over its block. */
+  const auto sumsOfRow = [&](int y, const Plane& plane, int component, bool isWeighted) {
+    const int period = fine.bounds.x1, stride = plane.components;
+    std::vector<int> columns(period), sums(width.pixels);
+    for (int j = y * down; j < (y + 1) * down; ++j) {
+      const uint8_t* value = fine.at(plane, 0, j % fine.bounds.y1) + component;
+      const uint8_t* alpha = fine.at(fine.alpha, 0, j % fine.bounds.y1);
+      for (int i = 0; i < period; ++i) columns[i] += value[i * stride] * (isWeighted ? alpha[i] : 1);
+    }
+    int column = 0;
+    for (int& sum : sums)
+      for (int i = 0; i < across; ++i) {
+        sum += columns[column];
+        if (++column == period) column = 0;
+      }
+    return sums;
+  };
+  const auto setMeans = [&](const Plane& plane, int y, const std::vector<int>& sums) {
+    for (int x = 0; x < width.pixels; ++x)
+      *coarse.at(plane, x, y) = static_cast<uint8_t>(sums[x] / (across * down));
+  };
+  for (int y = 0; y < height.pixels; ++y) {
+    const std::vector<int> opacity = sumsOfRow(y, fine.alpha, 0, false);
+    setMeans(coarse.alpha, y, opacity);
+    if (fine.shape) setMeans(coarse.shape, y, sumsOfRow(y, fine.shape, 0, false));
+    for (size_t plane = 0; plane < fine.colors.size(); ++plane)
+      for (int c = 0; c < fine.colors[plane].components; ++c) {
+        const std::vector<int> sums = sumsOfRow(y, fine.colors[plane], c, true);
+        for (int x = 0; x < width.pixels; ++x)
+          if (opacity[x] > 0)
+            coarse.at(coarse.colors[plane], x, y)[c] =
+                static_cast<uint8_t>((sums[x] + opacity[x] / 2) / opacity[x]);
+      }
+  }
   return coarse;
 }
 
-Matrix cellToTile(const PatternPaint::Parts& parts, const IntRect& tile) {
+/* The matrix from the first cell to a tile with periods of `width` by `height` pixels. */
+Matrix cellToTile(const PatternPaint::Parts& parts, double width, double height) {
   return Matrix{1, 0, 0, 1, -parts.box.x0, -parts.box.y0} *
-         Matrix{tile.width() / parts.xStep, 0, 0, tile.height() / parts.yStep, 0, 0};
+         Matrix{width / parts.xStep, 0, 0, height / parts.yStep, 0, 0};
 }
 
-/* Renders one period of the pattern into a tile of size `bounds`; returns null on failure. A side of fewer
- * than 4 pixels is drawn 8 times as large and then reduced, because the coverage of shapes much smaller
- * than a pixel does not add up correctly. */
-std::shared_ptr<const Surface> drawTile(const PatternPaint::Parts& parts, const IntRect& bounds,
-                                        const ShaderTarget& target) {
-  const auto finer = [](int side) { return side < 4 ? 8 * side : side; };
+/* Renders a tile; returns null on failure. */
+std::shared_ptr<const Surface> drawTile(const PatternPaint::Parts& parts, const TileSide& width,
+                                        const TileSide& height, const ShaderTarget& target) {
   const auto firstReachingIn = [](double size, double step) {
     return -std::clamp<int64_t>(cellIndex(std::ceil(size / step - 1e-4)) - 1, 0, mostOverlappingCells);
   };
-  const IntRect fine = {0, 0, finer(bounds.x1), finer(bounds.y1)};
+  const IntRect period = {0, 0, width.drawnPixels(), height.drawnPixels()};
   const CellRange cells = {firstReachingIn(parts.box.width(), parts.xStep),
                            firstReachingIn(parts.box.height(), parts.yStep), 0, 0};
-  std::optional<Surface> picture = drawCells(parts, cells, fine, cellToTile(parts, fine), target);
+  const double fineness = std::sqrt(width.fineness() * height.fineness());
+  /* Whole pixels would turn dense hatching black at low zoom. */
+  const bool isDense = width.pixels < 4 * width.periods || height.pixels < 4 * height.periods;
+  std::optional<Surface> picture = drawCells(parts, cells, period, cellToTile(parts, period.x1, period.y1),
+                                             target, fineness, isDense ? 0.25 : 1);
   if (!picture) return nullptr;
-  return std::make_shared<Surface>(fine == bounds ? std::move(*picture) : reduced(*picture, bounds));
+  return std::make_shared<Surface>(fineness == 1 ? std::move(*picture) : reduced(*picture, width, height));
 }
 
 bool sameColor(const PaintRef& a, const PaintRef& b) {
@@ -121,13 +175,15 @@ bool sameColor(const PaintRef& a, const PaintRef& b) {
   return first && second ? first->space == second->space && first->values == second->values : !a && !b;
 }
 
-std::shared_ptr<const Surface> tileOf(const PatternPaint::Parts& parts, const IntRect& bounds,
-                                      const ShaderTarget& target) {
+std::shared_ptr<const Surface> tileOf(const PatternPaint::Parts& parts, const TileSide& width,
+                                      const TileSide& height, const ShaderTarget& target) {
   PatternTile& tile = *parts.tile;
-  if (!tile.pixels || tile.pixels->bounds != bounds || tile.pixels->inks != target.inks ||
+  if (!tile.pixels || tile.pixels->bounds != IntRect{0, 0, width.pixels, height.pixels} ||
+      tile.across != width.periods || tile.down != height.periods || tile.pixels->inks != target.inks ||
       tile.options != target.options || !sameColor(tile.underlying, parts.underlying) ||
       (target.wantsShape && !tile.pixels->shape))
-    tile = {drawTile(parts, bounds, target), target.options, parts.underlying};
+    tile = {drawTile(parts, width, height, target), width.periods, height.periods, target.options,
+            parts.underlying};
   return tile.pixels;
 }
 
@@ -157,8 +213,10 @@ class UprightTileShader : public Shader {
   const uint8_t* shape(int, int) const override { return shape_.data(); }
 
  private:
+  /* A place between two pixels of the tile always counts to the second, whatever its rounding error. */
   static int wrapped(double place, int size) {
-    const int64_t index = cellIndex(std::floor(place)) % size;
+    constexpr double roundingError = 0.01;
+    const int64_t index = cellIndex(std::floor(place + roundingError)) % size;
     return static_cast<int>(index < 0 ? index + size : index);
   }
 
@@ -226,17 +284,15 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
                        std::max(width, height) > longestTileSide;
   if (isLarge && std::min(width, height) >= 1) return cellByCell(parts, toSurface, *toCell, target);
 
-  /* Returns the length of a tile side in pixels. For an axis-aligned tile it is rounded down: a row of the
-   * tile may then show twice, but none is skipped. A rotated tile gets 1.5 times the surface's resolution,
-   * because interpolation blurs it. */
+  /* A rotated tile gets 1.5 times the surface's resolution, because interpolation blurs it. */
   const auto side = [&](double size) {
-    const double pixels = upright || size < 2 ? size + 0.01 : 1.5 * size;
-    return static_cast<int>(std::clamp(pixels, 1.0, longestTileSide));
+    return upright ? uprightSide(size) : TileSide{wholePixels(size < 2 ? size : 1.5 * size)};
   };
-  const IntRect bounds = {0, 0, side(width), side(height)};
-  std::shared_ptr<const Surface> tile = tileOf(parts, bounds, target);
+  const TileSide across = side(width), down = side(height);
+  std::shared_ptr<const Surface> tile = tileOf(parts, across, down, target);
   if (!tile) return nullptr;
-  const Matrix toTile = *toCell * cellToTile(parts, bounds);
+  const Matrix toTile =
+      *toCell * cellToTile(parts, double(across.pixels) / across.periods, double(down.pixels) / down.periods);
   if (upright) return std::make_unique<UprightTileShader>(std::move(tile), toTile, target.area);
   return std::make_unique<TurnedTileShader>(std::move(tile), toTile,
                                             target.smoothImages || target.smoothEdges);

@@ -13,9 +13,11 @@ double toleranceOf(double flatness) { return std::clamp(flatness / 10, 0.1, 1.0)
 
 constexpr double negligible = 0.002; /* pixels */
 
-/* The path in device space, if it is one rectangle with horizontal and vertical sides there. */
+/* The path in device space, if it is one rectangle with horizontal and vertical sides there. A moveto at the
+ * end draws nothing; some producers write one after each rectangle. */
 std::optional<Rect> asRectangle(const Path& path, const Matrix& matrix) {
-  const size_t count = path.points.size();
+  const bool endsInMove = !path.steps.empty() && path.steps.back() == Path::move;
+  const size_t count = path.points.size() - endsInMove;
   if ((count != 4 && count != 5) || path.steps.size() < count || path.steps[0] != Path::move)
     return std::nullopt;
   Point p[5];
@@ -303,7 +305,8 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area, bool adjusts
    * `faintestLine`. */
   constexpr double faintestLine = 0.25; /* pixels */
   const bool isReplay = depth_ > 0;
-  if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
+  if (isReplay && scale > 0 && (line.width > 0 || fineness_ > 1))
+    line.width = std::max(line.width, (line.width > 0 ? faintestLine : hairline_) * fineness_ / scale);
   /* The size of a square unit of user space in pixels. Only counts if the matrix turns it by quarters. */
   Point unit = {std::fabs(s.matrix.a + s.matrix.c), std::fabs(s.matrix.b + s.matrix.d)};
   const bool isSquare = std::fabs(unit.x - unit.y) < 0.01 * scale;

@@ -65,6 +65,12 @@ class RasterPort : public StatePort {
    * their own. */
   Surface takeSurface() { return std::move(base_); }
   void setColorOptions(const ColorOptions& options) { givenOptions_ = options; }
+  /* How many times larger the port draws than its picture is shown. Thin lines stay as visible. Lines of zero
+   * width are shown `hairline` pixels wide. */
+  void setFineness(double fineness, double hairline) {
+    fineness_ = fineness;
+    hairline_ = hairline;
+  }
   /* Paints all marks with this paint and ignores later color changes, for uncolored patterns. */
   void lockColor(PaintRef paint, const Matrix& matrix);
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
@@ -129,6 +135,7 @@ class RasterPort : public StatePort {
   ImageList images_;
   std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
   const int depth_;
+  double fineness_ = 1, hairline_ = 1;
   const std::shared_ptr<PaintBudget> budget_;
   std::vector<std::unique_ptr<Group>> groups_;
   int64_t groupBytes_ = 0;
