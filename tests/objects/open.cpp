@@ -126,6 +126,9 @@ TEST(Open, DamagedFiles) {
   const std::string text = finished(sample());
   char offsetOf3[11];
   std::snprintf(offsetOf3, sizeof offsetOf3, "%010zu", text.find("3 0 obj"));
+  TestFile updated = sample();
+  const size_t older = updated.end("/Root 1 0 R");
+  updated.add("31", 3).end("/Root 1 0 R/Prev " + std::to_string(older), 3);
   const struct {
     const char* what;
     std::string text;
@@ -150,6 +153,9 @@ TEST(Open, DamagedFiles) {
        text.substr(0, text.find("xref")) + text.substr(text.find("startxref")) + "\n" +
            text.substr(text.find("xref"), text.find("startxref") - text.find("xref")),
        true},
+      {"startxref of the older section", updated.text + "startxref\n" + std::to_string(older) + "\n%%EOF\n",
+       false},
+      {"a copy behind", text + text, false},
       {"another trailer behind", text + "\n<p>The trailer is here</p>", false},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
       {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},
@@ -161,6 +167,31 @@ TEST(Open, DamagedFiles) {
     EXPECT_EQ(bool(KelDocWasRepaired(file.doc)), item.needsRepair) << item.what;
     EXPECT_EQ(KelObjGetID(KelDocGetRoot(file.doc)), 1) << item.what;
     EXPECT_EQ(file.integer(3), 30) << item.what;
+  }
+}
+
+/* Since its objects precede its section. Without leave to repair, its trailer must be whole. */
+TEST(Open, AnUpdateThatBreaksOffInItsSectionIsRepaired) {
+  for (const bool isTable : {false, true}) {
+    TestFile file = sample();
+    const size_t older = file.end("/Root 1 0 R"), before = file.text.size();
+    file.add("31", 3);
+    const size_t section = file.text.size();
+    const std::string trailer = "/Root 1 0 R/Prev " + std::to_string(older);
+    if (isTable) {
+      file.end(trailer, 3);
+    } else {
+      file.add(streamOf("/Type/XRef/Size 5/W[1 2 1]/Index[3 1]" + trailer, record(1, file.offsets[2], 0)));
+      file.text += "startxref\n" + std::to_string(section) + "\n%%EOF";
+    }
+    const std::string sign = isTable ? "xref" : "/Prev", end = isTable ? ">>" : "endstream";
+    const size_t reached = file.text.find(sign, section) + sign.size(),
+                 whole = file.text.find(end, section) + end.size();
+    for (size_t cut = before; cut <= file.text.size(); ++cut) {
+      const std::string text = file.text.substr(0, cut);
+      EXPECT_EQ(OpenedText(text).integer(3), cut < reached ? 30 : 31) << text.substr(before);
+      EXPECT_EQ(OpenedText(text, false).integer(3), cut < whole ? 30 : 31) << text.substr(before);
+    }
   }
 }
 
