@@ -126,6 +126,7 @@ TEST(Open, DamagedFiles) {
   const std::string text = finished(sample());
   char offsetOf3[11];
   std::snprintf(offsetOf3, sizeof offsetOf3, "%010zu", text.find("3 0 obj"));
+  const std::string firstRecord = "0000000000 65535 f \n";
   TestFile updated = sample();
   const size_t older = updated.end("/Root 1 0 R");
   updated.add("31", 3).end("/Root 1 0 R/Prev " + std::to_string(older), 3);
@@ -156,6 +157,8 @@ TEST(Open, DamagedFiles) {
       {"startxref of the older section", updated.text + "startxref\n" + std::to_string(older) + "\n%%EOF\n",
        false},
       {"a copy behind", text + text, false},
+      {"object 0 listed last", replaced(replaced(text, firstRecord, ""), "trailer", firstRecord + "trailer"),
+       true, true},
       {"another trailer behind", text + "\n<p>The trailer is here</p>", false},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
       {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},

@@ -245,6 +245,7 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
   bool hasObject0 = found_.trailers.size() > 0; /* assume that an earlier table listed object 0 */
   /* The last subsection header had a count of 0, so it may really be the start of a label ("12 0 obj"). */
   bool empty = false;
+  bool isMisnumbered = false; /* object 0 is always free, but the table has it in use */
   while (next(first)) {
     if (!empty || first.isCount()) place = first.offset;
     if (!first.isCount() || !next(count) || !count.isCount()) break;
@@ -254,7 +255,8 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
       place = offset.offset;
       if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
       if (!kind.is("f") && !kind.is("n")) return place;
-      if (!kind.is("f")) continue;
+      isMisnumbered |= kind.is("n") && first.integer + n == 0 && offset.integer != 0;
+      if (kind.is("n") || isMisnumbered) continue;
       /* If a table begins with a free record and object 0 was not listed yet, its numbering is taken to be
        * wrong: that record is for object 0. */
       if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0;

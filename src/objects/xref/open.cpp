@@ -158,6 +158,15 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
+/* Object 0 is always free. Raises if the table that is read on demand has it in use, since all records are
+ * then those of the next objects. */
+void checkObject0(KelDoc doc) {
+  if (doc->firstPageSection || doc->lazy.count == 0) return; /* the table may not have arrived yet */
+  KelXRefEntry entry = {};
+  unlessDamaged([&] { entry = KelDocReadLazyEntry(doc, 0); });
+  require(entry.type != 1 || entry.second == 0, err::needsRepair);
+}
+
 /* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the
  * object streams of an encrypted file are not checked, since there is no key yet. Only the file of a PDDoc
  * must have pages. */
@@ -183,7 +192,10 @@ void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* 
   takeRoots(doc, trailer); /* after LoadChain, which may find more objects than Size says */
   /* Without its encryption dictionary, the document would seem plain, and a save would keep garbage. */
   require(!trailer.Get("Encrypt").IsNotNull() || isDict(doc->encrypt), err::needsRepair);
-  if (doc->mayRepair) checkCatalog(doc);
+  if (doc->mayRepair) {
+    checkObject0(doc);
+    checkCatalog(doc);
+  }
   settleVersion(doc, header);
   /* Cross-reference streams need PDF 1.5, whatever the header says. This is the version of the file, not a
    * change that would need a full save. */
