@@ -603,6 +603,15 @@ TEST(Open, ABrokenCrossReferenceStreamNeedsRepair) {
   }
 }
 
+/* Such a document could not be saved. */
+TEST(Open, AWrongObjectStreamNumberNeedsRepair) {
+  TestFile file = sample();
+  file.add(streamOf("/Type/ObjStm/N 1/First 4", "5 0 50"));
+  const OpenedText opened(withXRefStream(file, "/Size 7", record(2, 7, 0)));
+  EXPECT_TRUE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(opened.integer(5), 50);
+}
+
 TEST(Open, AWrongSizeHidesNoRecords) {
   TestFile file = sample();
   std::string data = record(0, 0, 255);
