@@ -834,6 +834,7 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"the reference leads nowhere", none, trailer + "/Encrypt 9 0 R>>", err::cannotRepair, true, true},
       {"the reference leads nowhere, but the data is plain",
        streamOf("/Filter/FlateDecode", deflated("text")), trailer + "/Encrypt 9 0 R>>", 0, false, true},
+      {"the reference leads to null", "null", trailer + reference + ">>", 0, false, true},
       {"the trailer breaks off before", other, trailer + "/Enc", 0, false, true},
       {"the trailer breaks off before, and the data looks encrypted",
        standard + "\nendobj\n8 0 obj\n" + streamOf("/Filter/FlateDecode", "1234"), trailer + "/Enc", 0, true,
@@ -869,6 +870,16 @@ TEST(Open, LosesNoEncryptionToTheTable) {
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(freed, false).doc)), KelTypeDict);
   EXPECT_EQ(openCode(hidden, false), err::needsRepair);
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(hidden).doc)), KelTypeDict);
+}
+
+/* What cannot be read may have been the encryption dictionary. */
+TEST(Open, AnEncryptionThatIsNullIsNone) {
+  for (const char* object : {"null", "nil"}) {
+    const std::string text = finished(sample().add(object), "/Root 1 0 R/Encrypt 4 0 R/ID[(first)(second)]");
+    const bool isNull = !std::strcmp(object, "null");
+    EXPECT_EQ(openCode(text, false), isNull ? 0 : err::needsRepair) << object;
+    EXPECT_EQ(openCode(text, true), isNull ? 0 : err::cannotRepair) << object;
+  }
 }
 
 /* Before the key is known, the object streams cannot be read. */

@@ -4,6 +4,7 @@
 
 #include "objects/loading.h"
 #include "objects/syntax/parser.h"
+#include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
 #include "objects/xref/header.h"
 #include "objects/xref/last_section.h"
@@ -190,8 +191,10 @@ void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* 
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
   LoadChain(section);
   takeRoots(doc, trailer); /* after LoadChain, which may find more objects than Size says */
+  const bool isEncrypted = trailer.Get("Encrypt").IsNotNull() && !KelObjIsNullInFile(doc->encrypt);
+  if (!isEncrypted) doc->encrypt = kelNullObj;
   /* Without its encryption dictionary, the document would seem plain, and a save would keep garbage. */
-  require(!trailer.Get("Encrypt").IsNotNull() || isDict(doc->encrypt), err::needsRepair);
+  require(!isEncrypted || isDict(doc->encrypt), err::needsRepair);
   if (doc->mayRepair) {
     checkObject0(doc);
     checkCatalog(doc);
