@@ -52,7 +52,7 @@ bool hasSectionBehind(KelDoc doc, uint64_t place) {
 
 /* Returns the newest section in view of what follows the offset `from`; `section` is the newest one before
  * that. Raises when the rest of the file does not just break off, but needs a repair. */
-KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from) {
+KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from, bool mayRepair) {
   constexpr uint64_t lineEnd = 2;
   const KelFileScan scan = KelScanFile(doc, from);
   doc->input->SeekTo(scan.lastStartxref);
@@ -85,13 +85,13 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
     section = latest;
   }
   const bool isLast = scan.lastSection <= std::max(from, section->firstToken);
-  require(isLast || !doc->mayRepair, err::needsRepair);
+  require(isLast || !mayRepair, err::needsRepair);
   return section;
 }
 
 }  // namespace
 
-KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc, bool mayRepair) {
   const uint64_t length = doc->input->Length();
   require(length >= 12, err::noStartxref);
   KelXRefSection* section = nullptr;
@@ -111,7 +111,7 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   if (!isLinearized && own != doc->eofRecords.end()) record = own->second.get();
   if (record->end + std::string_view("xref").size() > length) return section;
   if (tries == 1 && !hasSectionBehind(doc, record->end)) return section;
-  return followUpdates(doc, section, record->end);
+  return followUpdates(doc, section, record->end, mayRepair);
 }
 
 /* Parses "startxref", the offset and "%%EOF", which may be missing at the end of the file. A linearized file

@@ -13,7 +13,8 @@ namespace tovk {
 /* Parses the lines "startxref", offset and "%%EOF" at the stream's position; null when they are not there. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
-/* Returns the newest section of a file that is complete; raises when the file needs a repair first. */
-KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
+/* Returns the newest section of a file that is complete; raises when the file needs a repair first. With
+ * `mayRepair`, that includes a last update that breaks off in its section. */
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc, bool mayRepair = false);
 
 }  // namespace tovk

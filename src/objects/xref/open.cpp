@@ -229,7 +229,7 @@ void KelDocLoadXrefOrRepair(KelDoc doc, const KelHeaderInfo& header, uint64_t xr
   if (!section && xrefOffset) section = KelDocGetXrefSection(doc, xrefOffset);
   if (!section) {
     require(doc->input->Length() >= 12, err::noStartxref);
-    orNeedsRepair([&] { section = KelDocFindLastXrefSection(doc); });
+    orNeedsRepair([&] { section = KelDocFindLastXrefSection(doc, doc->mayRepair); });
   }
   orNeedsRepair([&] { readNewestTrailer(doc, header, section); });
 }
