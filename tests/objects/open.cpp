@@ -159,6 +159,8 @@ TEST(Open, DamagedFiles) {
       {"a copy behind", text + text, false},
       {"object 0 listed last", replaced(replaced(text, firstRecord, ""), "trailer", firstRecord + "trailer"),
        true, true},
+      {"only object 0 in use", replaced(text, firstRecord, "0000000001 00000 n \n"), false},
+      {"the word xref behind", text + "\n<p>The xref is here</p>", false},
       {"another trailer behind", text + "\n<p>The trailer is here</p>", false},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
       {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},
@@ -609,6 +611,21 @@ TEST(Open, AWrongObjectStreamNumberNeedsRepair) {
   file.add(streamOf("/Type/ObjStm/N 1/First 4", "5 0 50"));
   const OpenedText opened(withXRefStream(file, "/Size 7", record(2, 7, 0)));
   EXPECT_TRUE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(opened.integer(5), 50);
+}
+
+/* As the main section of a linearized file, whose object streams may follow the objects of the first page. */
+TEST(Open, ALaterSectionMayHaveTheObjectStream) {
+  TestFile file = sample();
+  std::string text = withXRefStream(file, "/Size 6", record(1, file.text.size(), 0) + record(2, 6, 0)) + "\n";
+  const std::string previous = "/Prev " + std::to_string(file.text.size());
+  file.text = text;
+  file.offsets = {0, 0, 0, 0, 0};
+  file.add(streamOf("/Type/ObjStm/N 1/First 4", "5 0 50"));
+  const size_t objStm = text.size(), place = file.text.size();
+  file.add(streamOf("/Type/XRef/W[1 2 1]/Size 8/Index[6 1]/Root 1 0 R" + previous, record(1, objStm, 0)));
+  const OpenedText opened(file.text + "startxref\n" + std::to_string(place) + "\n%%EOF");
+  EXPECT_FALSE(KelDocWasRepaired(opened.doc));
   EXPECT_EQ(opened.integer(5), 50);
 }
 

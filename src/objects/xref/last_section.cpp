@@ -84,7 +84,8 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
     hidden = nullptr;
     section = latest;
   }
-  const bool isLast = scan.lastSection <= std::max(from, section->firstToken);
+  /* Without objects, "xref" is only a word in some text behind the document. */
+  const bool isLast = scan.objects.empty() || scan.lastSection <= std::max(from, section->firstToken);
   require(isLast || !mayRepair, err::needsRepair);
   return section;
 }

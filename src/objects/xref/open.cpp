@@ -159,13 +159,13 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
-/* Object 0 is always free. Raises if the table that is read on demand has it in use, since all records are
- * then those of the next objects. */
+/* Raises if the table that is read on demand has the record of object 1 for object 0, which is always free:
+ * all records are then those of the next objects. */
 void checkObject0(KelDoc doc) {
   if (doc->firstPageSection || doc->lazy.count == 0) return; /* the table may not have arrived yet */
   KelXRefEntry entry = {};
   unlessDamaged([&] { entry = KelDocReadLazyEntry(doc, 0); });
-  require(entry.type != 1 || entry.second == 0, err::needsRepair);
+  require(entry.type != 1 || KelDocNumberAt(doc, entry.second) != 1, err::needsRepair);
 }
 
 /* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the

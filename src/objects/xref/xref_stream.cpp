@@ -154,7 +154,7 @@ void KelXRefStreamSection::checkObjStms(const Vector<uint8_t>& records) {
   constexpr uint8_t compressed = 2;
   const ObjValue stated = trailer.value().Get("Size");
   if (widths_[0] != 1 || stated.Type() != kelInteger) return;
-  uint64_t size = stated.AsUInt32();
+  uint64_t size = std::max(stated.AsUInt32(), doc->trailerSize); /* an older section may have fewer objects */
   for (const Part& part : parts_) size = std::max(size, uint64_t{part.first} + part.count);
   for (size_t place = 0; place + entryLength <= records.size(); place += entryLength) {
     if (records[place] != compressed) continue;
