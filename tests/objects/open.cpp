@@ -126,6 +126,10 @@ TEST(Open, DamagedFiles) {
   const std::string text = finished(sample());
   char offsetOf3[11];
   std::snprintf(offsetOf3, sizeof offsetOf3, "%010zu", text.find("3 0 obj"));
+  const std::string firstRecord = "0000000000 65535 f \n";
+  TestFile updated = sample();
+  const size_t older = updated.end("/Root 1 0 R");
+  updated.add("31", 3).end("/Root 1 0 R/Prev " + std::to_string(older), 3);
   const struct {
     const char* what;
     std::string text;
@@ -150,6 +154,13 @@ TEST(Open, DamagedFiles) {
        text.substr(0, text.find("xref")) + text.substr(text.find("startxref")) + "\n" +
            text.substr(text.find("xref"), text.find("startxref") - text.find("xref")),
        true},
+      {"startxref of the older section", updated.text + "startxref\n" + std::to_string(older) + "\n%%EOF\n",
+       false},
+      {"a copy behind", text + text, false},
+      {"object 0 listed last", replaced(replaced(text, firstRecord, ""), "trailer", firstRecord + "trailer"),
+       true, true},
+      {"only object 0 in use", replaced(text, firstRecord, "0000000001 00000 n \n"), false},
+      {"the word xref behind", text + "\n<p>The xref is here</p>", false},
       {"another trailer behind", text + "\n<p>The trailer is here</p>", false},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
       {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},
@@ -161,6 +172,31 @@ TEST(Open, DamagedFiles) {
     EXPECT_EQ(bool(KelDocWasRepaired(file.doc)), item.needsRepair) << item.what;
     EXPECT_EQ(KelObjGetID(KelDocGetRoot(file.doc)), 1) << item.what;
     EXPECT_EQ(file.integer(3), 30) << item.what;
+  }
+}
+
+/* Since its objects precede its section. Without leave to repair, its trailer must be whole. */
+TEST(Open, AnUpdateThatBreaksOffInItsSectionIsRepaired) {
+  for (const bool isTable : {false, true}) {
+    TestFile file = sample();
+    const size_t older = file.end("/Root 1 0 R"), before = file.text.size();
+    file.add("31", 3);
+    const size_t section = file.text.size();
+    const std::string trailer = "/Root 1 0 R/Prev " + std::to_string(older);
+    if (isTable) {
+      file.end(trailer, 3);
+    } else {
+      file.add(streamOf("/Type/XRef/Size 5/W[1 2 1]/Index[3 1]" + trailer, record(1, file.offsets[2], 0)));
+      file.text += "startxref\n" + std::to_string(section) + "\n%%EOF";
+    }
+    const std::string sign = isTable ? "xref" : "/Prev", end = isTable ? ">>" : "endstream";
+    const size_t reached = file.text.find(sign, section) + sign.size(),
+                 whole = file.text.find(end, section) + end.size();
+    for (size_t cut = before; cut <= file.text.size(); ++cut) {
+      const std::string text = file.text.substr(0, cut);
+      EXPECT_EQ(OpenedText(text).integer(3), cut < reached ? 30 : 31) << text.substr(before);
+      EXPECT_EQ(OpenedText(text, false).integer(3), cut < whole ? 30 : 31) << text.substr(before);
+    }
   }
 }
 
@@ -569,6 +605,30 @@ TEST(Open, ABrokenCrossReferenceStreamNeedsRepair) {
   }
 }
 
+/* Such a document could not be saved. */
+TEST(Open, AWrongObjectStreamNumberNeedsRepair) {
+  TestFile file = sample();
+  file.add(streamOf("/Type/ObjStm/N 1/First 4", "5 0 50"));
+  const OpenedText opened(withXRefStream(file, "/Size 7", record(2, 7, 0)));
+  EXPECT_TRUE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(opened.integer(5), 50);
+}
+
+/* As the main section of a linearized file, whose object streams may follow the objects of the first page. */
+TEST(Open, ALaterSectionMayHaveTheObjectStream) {
+  TestFile file = sample();
+  std::string text = withXRefStream(file, "/Size 6", record(1, file.text.size(), 0) + record(2, 6, 0)) + "\n";
+  const std::string previous = "/Prev " + std::to_string(file.text.size());
+  file.text = text;
+  file.offsets = {0, 0, 0, 0, 0};
+  file.add(streamOf("/Type/ObjStm/N 1/First 4", "5 0 50"));
+  const size_t objStm = text.size(), place = file.text.size();
+  file.add(streamOf("/Type/XRef/W[1 2 1]/Size 8/Index[6 1]/Root 1 0 R" + previous, record(1, objStm, 0)));
+  const OpenedText opened(file.text + "startxref\n" + std::to_string(place) + "\n%%EOF");
+  EXPECT_FALSE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(opened.integer(5), 50);
+}
+
 TEST(Open, AWrongSizeHidesNoRecords) {
   TestFile file = sample();
   std::string data = record(0, 0, 255);
@@ -791,6 +851,7 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"the reference leads nowhere", none, trailer + "/Encrypt 9 0 R>>", err::cannotRepair, true, true},
       {"the reference leads nowhere, but the data is plain",
        streamOf("/Filter/FlateDecode", deflated("text")), trailer + "/Encrypt 9 0 R>>", 0, false, true},
+      {"the reference leads to null", "null", trailer + reference + ">>", 0, false, true},
       {"the trailer breaks off before", other, trailer + "/Enc", 0, false, true},
       {"the trailer breaks off before, and the data looks encrypted",
        standard + "\nendobj\n8 0 obj\n" + streamOf("/Filter/FlateDecode", "1234"), trailer + "/Enc", 0, true,
@@ -826,6 +887,16 @@ TEST(Open, LosesNoEncryptionToTheTable) {
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(freed, false).doc)), KelTypeDict);
   EXPECT_EQ(openCode(hidden, false), err::needsRepair);
   EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(OpenedText(hidden).doc)), KelTypeDict);
+}
+
+/* What cannot be read may have been the encryption dictionary. */
+TEST(Open, AnEncryptionThatIsNullIsNone) {
+  for (const char* object : {"null", "nil"}) {
+    const std::string text = finished(sample().add(object), "/Root 1 0 R/Encrypt 4 0 R/ID[(first)(second)]");
+    const bool isNull = !std::strcmp(object, "null");
+    EXPECT_EQ(openCode(text, false), isNull ? 0 : err::needsRepair) << object;
+    EXPECT_EQ(openCode(text, true), isNull ? 0 : err::cannotRepair) << object;
+  }
 }
 
 /* Before the key is known, the object streams cannot be read. */

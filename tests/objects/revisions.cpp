@@ -218,6 +218,16 @@ TEST(UpdateFile, MayHaveNamesLongerThanTheStandardAllows) {
   EXPECT_EQ(KelNameGetString(KelDocGetObjByID(opened.doc, 4)), name);
 }
 
+/* No repair could bring back an update that breaks off in it. The one before that counts. */
+TEST(UpdateFile, MayBreakOff) {
+  for (const bool repair : {false, true}) {
+    ThreeRevisions file;
+    OpenedText opened(file.text, repair);
+    EXPECT_TRUE(merge(opened.doc, updateText("/Root 1 0 R") + "4 0 obj\n15\nendobj\nxref\n4 1\n")) << repair;
+    EXPECT_EQ(opened.integer(4), 12) << repair;
+  }
+}
+
 TEST(UpdateFile, IsRefusedWhenItIsNone) {
   ThreeRevisions file;
   OpenedText opened(file.text, false);

@@ -84,17 +84,20 @@ TEST(BrokenFiles, AnUpdateThatBreaksOffAnywhereLeavesTheOldDocumentOrTheNewOne) 
     attach("Second", before);
     save(doc, "", 0);
     const std::string after = bytesOf(path), newContents = describe(doc.kel());
-    bool isNew = false;
-    for (size_t cut = before.size(); cut <= after.size(); cut += cut + 1000 < after.size() ? 53 : 1) {
-      std::filesystem::remove(copy);
-      writeBytes(copy, after.substr(0, cut));
-      std::string contents;
-      const BXErrorCode code = attempt([&] { contents = describe(OpenDoc(copy).kel()); });
-      isNew |= contents == newContents;
-      ASSERT_EQ(code, 0u) << cut << " of " << after.size();
-      ASSERT_TRUE(contents == (isNew ? newContents : oldContents)) << cut << " of " << after.size();
+    for (const bool repair : {false, true}) {
+      bool isNew = false;
+      for (size_t cut = before.size(); cut <= after.size(); cut += cut + 1000 < after.size() ? 53 : 1) {
+        SCOPED_TRACE(testing::Message() << cut << " of " << after.size() << ", repair " << repair);
+        std::filesystem::remove(copy);
+        writeBytes(copy, after.substr(0, cut));
+        std::string contents;
+        const BXErrorCode code = attempt([&] { contents = describe(OpenDoc(open(copy, repair)).kel()); });
+        isNew |= contents == newContents;
+        ASSERT_EQ(code, 0u);
+        ASSERT_TRUE(contents == (isNew ? newContents : oldContents));
+      }
+      EXPECT_TRUE(isNew);
     }
-    EXPECT_TRUE(isNew);
   }
 }
 

@@ -26,4 +26,9 @@ bool KelObjPeek(KelObj object, ObjTree& tree) {
   return entry && KelObjEntryPeek(static_cast<KelIndirectEntry*>(entry), tree);
 }
 
+bool KelObjIsNullInFile(KelObj reference) {
+  ObjTree tree;
+  return KelObjPeek(reference, tree) && tree.root.type == kelNull;
+}
+
 }  // namespace tovk

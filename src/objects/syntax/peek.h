@@ -13,6 +13,10 @@ bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree);
  * object. */
 bool KelObjPeek(KelObj object, ObjTree& tree);
 
+/* Whether a reference leads to an object that the file has as null, and not to one that is lost or damaged.
+ * Call this before the object is loaded. */
+bool KelObjIsNullInFile(KelObj reference);
+
 /* Returns false if the text of an object that is not loaded shows that it is no dictionary with `key`. This
  * is much faster than to parse it. */
 bool KelObjMayHaveKey(KelObj object, std::string_view key);

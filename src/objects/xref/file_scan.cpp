@@ -43,6 +43,7 @@ class Scanner {
 
   uint64_t KelRepairReadObject(const Keyword& label);
   void note(const Keyword& label);
+  void noteSection(uint64_t place);
   uint64_t endOfStream(const Keyword& label);
   uint64_t KelRepairSkipToObjectEnd(uint64_t place);
   uint64_t readTrailer(uint64_t place);
@@ -71,6 +72,7 @@ KelFileScan Scanner::run(uint64_t from) {
       case Keyword::trailer: keyword.end = readTrailer(keyword.end); break;
       case Keyword::table:
         table_ = keyword.start;
+        noteSection(keyword.start);
         keyword.end = KelRepairReadTable(keyword.end);
         break;
       case Keyword::startxref: found_.lastStartxref = keyword.start; break;
@@ -90,6 +92,10 @@ uint64_t Scanner::KelRepairReadObject(const Keyword& label) {
   KelLabel place = {label.start, label.generation};
   if (!readable) {
     found_.objects.emplace(label.number, place);
+    /* An update's cross-reference stream may break off in its dictionary. No other object has both keys. */
+    constexpr uint64_t longestDict = 1000; /* bytes */
+    auto has = [&](std::string_view key) { return search_.findEnd(key, label.end, label.end + longestDict); };
+    if (has("/Root") && has("/Prev")) noteSection(label.start);
     return label.end;
   }
   found_.objects[label.number] = place;
@@ -116,6 +122,9 @@ void Scanner::note(const Keyword& label) {
   if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(label.number);
   if (!type.IsNotNull() && tree_.value().Get("Producer").Type() == kelString)
     found_.infos.push_back(label.number);
+  /* Also if only its dictionary is there. The XRefStm of a hybrid file, which has no Prev, comes too early.
+   */
+  if (name == "XRef" && tree_.value().Get("Prev").IsNotNull()) noteSection(label.start);
   if (tree_.root.type != kelStream) return;
   ObjValue filter = tree_.value().Get("Filter");
   if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
@@ -126,6 +135,11 @@ void Scanner::note(const Keyword& label) {
       tree_.value().Get("N").Type() == kelInteger && tree_.value().Get("First").Type() == kelInteger;
   if (name == "ObjStm" || (hasMembers && name != "XRef")) found_.objStms.push_back(label.number);
   if (name == "XRef") found_.trailers.push_back({label.start, label.start, true});
+}
+
+/* Sections behind an unfinished stream may belong to a file inside it. */
+void Scanner::noteSection(uint64_t place) {
+  if (found_.unfinishedStream == UINT64_MAX) found_.lastSection = place;
 }
 
 /* Returns the file offset at which the stream just parsed ends. Length is trusted when "endstream" follows
@@ -231,6 +245,7 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
   bool hasObject0 = found_.trailers.size() > 0; /* assume that an earlier table listed object 0 */
   /* The last subsection header had a count of 0, so it may really be the start of a label ("12 0 obj"). */
   bool empty = false;
+  bool isMisnumbered = false; /* object 0 is always free, but the table has it in use */
   while (next(first)) {
     if (!empty || first.isCount()) place = first.offset;
     if (!first.isCount() || !next(count) || !count.isCount()) break;
@@ -240,7 +255,8 @@ uint64_t Scanner::KelRepairReadTable(uint64_t place) {
       place = offset.offset;
       if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
       if (!kind.is("f") && !kind.is("n")) return place;
-      if (!kind.is("f")) continue;
+      isMisnumbered |= kind.is("n") && first.integer + n == 0 && offset.integer != 0;
+      if (kind.is("n") || isMisnumbered) continue;
       /* If a table begins with a free record and object 0 was not listed yet, its numbering is taken to be
        * wrong: that record is for object 0. */
       if (n == 0 && count.integer > 1 && !hasObject0) first.integer = 0;

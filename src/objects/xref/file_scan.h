@@ -35,6 +35,9 @@ struct KelFileScan {
   uint64_t lastStartxref = 0; /* file offset of the last keyword "startxref", or 0 */
   /* File offset of the first label whose stream the file's end breaks off. */
   uint64_t unfinishedStream = UINT64_MAX;
+  /* File offset of the last cross-reference section, or 0. It may break off. That of a file inside the
+   * unfinished stream does not count. */
+  uint64_t lastSection = 0;
 };
 
 /* Scans the file from the offset `from` on. */

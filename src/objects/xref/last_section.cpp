@@ -47,34 +47,30 @@ bool follows(const KelXRefSection& next, const KelXRefSection& section) {
 /* Whether there may be a section behind the offset `place`: a quick look before the file is parsed. */
 bool hasSectionBehind(KelDoc doc, uint64_t place) {
   KeywordSearch search(*doc->input);
-  return search.findEnd("trailer", place) || search.findEnd("/XRef", place);
+  return search.findEnd("xref", place) || search.findEnd("/Root", place);
 }
 
-/* Whether a complete record at the offset `place` leads to another section than `section`. */
-bool leadsElsewhere(KelDoc doc, uint64_t place, const KelXRefSection* section) {
-  doc->input->SeekTo(place);
-  const KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
-  return record && readSection(doc, record->startxref) != section;
-}
-
-/* Whether a complete record at the offset `place` ends the file, and names a place behind the offset `from`.
- */
-bool endsFile(KelDoc doc, uint64_t place, uint64_t from) {
+/* Returns the newest section in view of what follows the offset `from`; `section` is the newest one before
+ * that. Raises when the rest of the file does not just break off, but needs a repair. */
+KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from, bool mayRepair) {
   constexpr uint64_t lineEnd = 2;
-  doc->input->SeekTo(place);
-  const KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
-  return record && record->startxref > from && record->end + lineEnd >= doc->input->Length();
-}
-
-/* Returns the newest section that updates behind the offset `from` lead to from `section`. Raises when what
- * is there does not just break off with the file, but is damaged. */
-KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from) {
   const KelFileScan scan = KelScanFile(doc, from);
+  doc->input->SeekTo(scan.lastStartxref);
+  const KelEOFRecord* record = scan.lastStartxref ? KelDocReadEOFRecord(doc, *doc->input) : nullptr;
+  if (record && scan.lastStartxref < scan.unfinishedStream) { /* not that of an attached file */
+    section = readSection(doc, record->startxref);
+    require(section, err::needsRepair);
+    from = record->end;
+  } else if (record) {
+    /* A stream that is too long for the file may only have the wrong length. */
+    const bool endsFile = record->startxref > from && record->end + lineEnd >= doc->input->Length();
+    require(!endsFile, err::needsRepair);
+  }
   KelXRefSection* latest = section;
   const KelXRefSection* hidden = nullptr; /* the stream of a hybrid update, which its second table names */
   for (const KelFileScan::Trailer& trailer : scan.trailers) {
     if (trailer.offset >= scan.unfinishedStream) break;
-    if (!trailer.section) continue; /* only the word "trailer" */
+    if (trailer.section < from) continue; /* also if it is only the word "trailer" */
     KelXRefSection* next = readSection(doc, trailer.section);
     if (!next && doc->input->Tell() >= doc->input->Length()) break;
     require(next, err::needsRepair);
@@ -88,17 +84,15 @@ KelXRefSection* followUpdates(KelDoc doc, KelXRefSection* section, uint64_t from
     hidden = nullptr;
     section = latest;
   }
-  /* A stream that is too long for the file may only have the wrong length. */
-  require(scan.lastStartxref <= scan.unfinishedStream || !endsFile(doc, scan.lastStartxref, from),
-          err::needsRepair);
-  const bool hasRecord = scan.lastStartxref && scan.lastStartxref < scan.unfinishedStream;
-  require(!hasRecord || !leadsElsewhere(doc, scan.lastStartxref, section), err::needsRepair);
+  /* Without objects, "xref" is only a word in some text behind the document. */
+  const bool isLast = scan.objects.empty() || scan.lastSection <= std::max(from, section->firstToken);
+  require(isLast || !mayRepair, err::needsRepair);
   return section;
 }
 
 }  // namespace
 
-KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc, bool mayRepair) {
   const uint64_t length = doc->input->Length();
   require(length >= 12, err::noStartxref);
   KelXRefSection* section = nullptr;
@@ -118,7 +112,7 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   if (!isLinearized && own != doc->eofRecords.end()) record = own->second.get();
   if (record->end + std::string_view("xref").size() > length) return section;
   if (tries == 1 && !hasSectionBehind(doc, record->end)) return section;
-  return followUpdates(doc, section, record->end);
+  return followUpdates(doc, section, record->end, mayRepair);
 }
 
 /* Parses "startxref", the offset and "%%EOF", which may be missing at the end of the file. A linearized file

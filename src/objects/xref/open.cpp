@@ -4,6 +4,7 @@
 
 #include "objects/loading.h"
 #include "objects/syntax/parser.h"
+#include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
 #include "objects/xref/header.h"
 #include "objects/xref/last_section.h"
@@ -158,6 +159,15 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
+/* Raises if the table that is read on demand has the record of object 1 for object 0, which is always free:
+ * all records are then those of the next objects. */
+void checkObject0(KelDoc doc) {
+  if (doc->firstPageSection || doc->lazy.count == 0) return; /* the table may not have arrived yet */
+  KelXRefEntry entry = {};
+  unlessDamaged([&] { entry = KelDocReadLazyEntry(doc, 0); });
+  require(entry.type != 1 || KelDocNumberAt(doc, entry.second) != 1, err::needsRepair);
+}
+
 /* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the
  * object streams of an encrypted file are not checked, since there is no key yet. Only the file of a PDDoc
  * must have pages. */
@@ -181,9 +191,14 @@ void readNewestTrailer(KelDoc doc, const KelHeaderInfo& header, KelXRefSection* 
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
   LoadChain(section);
   takeRoots(doc, trailer); /* after LoadChain, which may find more objects than Size says */
+  const bool isEncrypted = trailer.Get("Encrypt").IsNotNull() && !KelObjIsNullInFile(doc->encrypt);
+  if (!isEncrypted) doc->encrypt = kelNullObj;
   /* Without its encryption dictionary, the document would seem plain, and a save would keep garbage. */
-  require(!trailer.Get("Encrypt").IsNotNull() || isDict(doc->encrypt), err::needsRepair);
-  if (doc->mayRepair) checkCatalog(doc);
+  require(!isEncrypted || isDict(doc->encrypt), err::needsRepair);
+  if (doc->mayRepair) {
+    checkObject0(doc);
+    checkCatalog(doc);
+  }
   settleVersion(doc, header);
   /* Cross-reference streams need PDF 1.5, whatever the header says. This is the version of the file, not a
    * change that would need a full save. */
@@ -214,7 +229,7 @@ void KelDocLoadXrefOrRepair(KelDoc doc, const KelHeaderInfo& header, uint64_t xr
   if (!section && xrefOffset) section = KelDocGetXrefSection(doc, xrefOffset);
   if (!section) {
     require(doc->input->Length() >= 12, err::noStartxref);
-    orNeedsRepair([&] { section = KelDocFindLastXrefSection(doc); });
+    orNeedsRepair([&] { section = KelDocFindLastXrefSection(doc, doc->mayRepair); });
   }
   orNeedsRepair([&] { readNewestTrailer(doc, header, section); });
 }

@@ -325,6 +325,7 @@ void Repair::takeEncryption() {
     takeID();
     doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
     takeAnyID();
+    known = !KelObjIsNullInFile(doc_->encrypt); /* null is as good as no entry */
     if (isDict(doc_->encrypt)) return;
   }
   /* Trailer and dictionary contradict each other, or nothing is known. Then the data decides. A single stream

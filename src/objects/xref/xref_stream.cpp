@@ -36,6 +36,7 @@ class KelXRefStreamSection final : public KelXRefSection {
   void decode();
   void readRecords(BXStmRec& source, uint64_t size, Vector<uint8_t>& records);
   void readRest(BXStmRec& source, Vector<uint8_t>& records);
+  void checkObjStms(const Vector<uint8_t>& records);
   void checkDamage();
   bool isPlausible();
 
@@ -113,6 +114,7 @@ void KelXRefStreamSection::decode() {
     count -= part.count;
   }
   if (!parts_.empty()) firstCount = parts_[0].count;
+  if (doc->mayRepair && !doc->repaired) checkObjStms(records);
   data = BXVectorReadStmNew(std::move(records));
   entries = 0;
   prepared = true;
@@ -144,6 +146,22 @@ void KelXRefStreamSection::readRest(BXStmRec& source, Vector<uint8_t>& records) 
   if (hasIndex || source.broken || rest.size() == most) return;
   records.insert(records.end(), rest.begin(), rest.end());
   parts_[0].count = static_cast<uint32_t>(records.size() / entryLength);
+}
+
+/* Raises if a record names an object stream beyond all object numbers. Only a repair finds in which stream
+ * that object is. There can be a million records, so this decodes no more than it needs. */
+void KelXRefStreamSection::checkObjStms(const Vector<uint8_t>& records) {
+  constexpr uint8_t compressed = 2;
+  const ObjValue stated = trailer.value().Get("Size");
+  if (widths_[0] != 1 || stated.Type() != kelInteger) return;
+  uint64_t size = std::max(stated.AsUInt32(), doc->trailerSize); /* an older section may have fewer objects */
+  for (const Part& part : parts_) size = std::max(size, uint64_t{part.first} + part.count);
+  for (size_t place = 0; place + entryLength <= records.size(); place += entryLength) {
+    if (records[place] != compressed) continue;
+    uint64_t objStmNumber = 0;
+    for (size_t n = 1; n <= widths_[1]; ++n) objStmNumber = objStmNumber << 8 | records[place + n];
+    require(objStmNumber < size, err::badXrefStream);
+  }
 }
 
 /* Raises if data that the decoder found broken may have wrong records. Some writers leave the checksum out,
