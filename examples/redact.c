@@ -2,9 +2,9 @@
  *
  *     redact [--password P] FILE OUT TEXT...
  *
- * Each word that TEXT is a part of goes, whole. TEXT can be several words. Upper and lower case count,
- * hyphens do not. The rest of the page stays where it is. Words in hidden layers and outside the crop box are
- * removed too. A TEXT that is found nowhere is reported.
+ * Each word that TEXT is a part of goes, whole, and so does text that lies over or under it. TEXT can be
+ * several words. Upper and lower case count, hyphens do not. The rest of the page stays where it is. Words in
+ * hidden layers and outside the crop box are removed too. A TEXT that is found nowhere is reported.
  *
  * In the end the pages are searched again, with their annotations. If a word is still there, that is
  * reported, no file is written, and the exit status is 1. What such a search cannot see is not looked into:
