@@ -24,8 +24,8 @@ typedef struct PDStyleRec* PDStyle;
 /* ---- Finders ---- */
 
 /* Creation flags. The table sorted by place goes from block to block, and the cells of a printed table may be
- * blocks of their own: to find rows, compare the words' quads. In a tagged document, it has the order of the
- * content. */
+ * blocks of their own: to find rows, compare the words' quads. In a tagged document, the blocks stay in the
+ * order of the content. */
 enum {
   kPDWordFinderXYTable = 0x4,        /* word lists come with a table sorted by place */
   kPDWordFinderOrderTable = 0x8,     /* word lists come with a table in reading order */

@@ -47,7 +47,7 @@
  *     200  BXBool PDDocTextObjMakeVisible(...)   as 199
  *     201  int32_t PDDocTextObjPreparePage(PDDocTextObj, int32_t page, uint16_t kind, uint16_t part,
  *                                          PDTextWordInfo* settings)
- *     258  void PDDocTextObjReleasePages(PDDocTextObj)   empties all its lists of words; release each still
+ *     258  void PDDocTextObjReleasePages(PDDocTextObj)   empties its word lists; each must still be released
  *     259  PDTextWordList PDDocTextObjAcquireKindWords(PDDocTextObj, int32_t page, uint16_t kind)
  *     260  PDTextWordList PDDocTextObjAcquirePageWords(PDDocTextObj, int32_t page) */
 #ifndef TOVK_TEXT_KINDS_H
@@ -60,7 +60,7 @@ typedef struct PDTextWordListRec* PDTextWordList;
 typedef const struct PDTextWordRec* PDTextWord;
 typedef struct PDTextRangeNode* PDTextRangeList;
 
-/* A flag of function 168: the words come in the order of their places on the page; in a tagged document, in
+/* A flag of function 168: the words come in the order of their places on the page, or in a tagged document in
  * that of the content. */
 enum { kPDTextInXYOrder = 0x1 };
 

@@ -78,7 +78,7 @@ TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 
 /* ---- Warnings ---- */
 
-/* What a handler can ask for. A file that is repaired while it is opened sends no warning. */
+/* What a handler can ask for. No warning tells that a damaged file was repaired while it was opened. */
 enum {
   kBXWarningHeader = 1, /* a file's header has no valid version */
   /* While a file is opened: a cross-reference table is empty, does not begin with object 0, or has a negative

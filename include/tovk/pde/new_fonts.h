@@ -83,8 +83,9 @@ TOVK_API uint32_t PDEFontGetCreateNeedFlags(PDEFont font);
  * pending widths and ToUnicode CMap. Also embeds a font of a document after PDEFontSetSysFont. A NULL `doc`
  * stands for the font's own document.
  *
- * Raises kBXErrFontNotEmbeddable when the font's license forbids it, and kBXErrBadParameter when `doc` has
- * no text in the font and PDEFontAddGlyphs was not called. After an error the work stays pending. */
+ * Raises kBXErrFontNotEmbeddable when the font's license forbids it. Raises kBXErrBadParameter when `doc` has
+ * no text in the font and PDEFontAddGlyphs was not called, and for a document's font that is not embedded and
+ * got no system font by PDEFontSetSysFont. After an error the work stays pending. */
 TOVK_API void PDEFontEmbedNow(PDEFont font, KelDoc doc);
 /* Another name for PDEFontEmbedNow. */
 TOVK_API void PDEFontSubsetNow(PDEFont font, KelDoc doc);
