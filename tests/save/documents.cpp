@@ -531,24 +531,6 @@ TEST(Save, CopiesTheFileAsItIs) {
 
 /* ---- Update files ---- */
 
-PDDoc openWithUpdate(const std::string& path, const std::string& update, const char* password = nullptr) {
-  Path documentPath(path), updatePath(update);
-  PDDocOpenParams params = {};
-  params.size = sizeof params;
-  params.path = documentPath;
-  params.updatePath = updatePath;
-  params.clientData = const_cast<char*>(password);
-  params.authorize = [](PDDoc doc, void* text) -> BXBool {
-    return PDDocAuthorize(doc, kPDPermOwner, text) != 0;
-  };
-  return PDDocOpenWithParams(&params);
-}
-
-std::string infoOf(PDDoc doc, const char* key) {
-  char value[100];
-  return {value, static_cast<size_t>(PDDocGetInfo(doc, key, value, sizeof value))};
-}
-
 TEST(Save, UpdateFilesHoldEveryChange) {
   for (const char* password : {static_cast<const char*>(nullptr), "secret"}) {
     Folder folder;
@@ -603,6 +585,75 @@ TEST(Save, UpdateFilesHoldEveryChange) {
       EXPECT_RAISE(err::damaged, openWithUpdate(path, second, password));
       EXPECT_EQ(bytesOf(second), broken);
     }
+  }
+}
+
+/* It takes over what is in the update file, which must not be applied to it again. */
+TEST(Save, TheDocumentsOwnFileReplacesItsUpdateFile) {
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull | kPDSaveLinearized}}) {
+    SCOPED_TRACE(flags);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path);
+    const auto openWith = [&](const char* title) {
+      const PDDoc doc = openWithUpdate(path, update);
+      PDDocSetInfo(doc, "Title", title, 3);
+      return doc;
+    };
+    save(OpenDoc(openWith("one")), "", kPDSaveUpdateFile);
+    OpenDoc doc(openWith("two"));
+    save(doc, "", flags);
+    PDDocSync(doc);
+    EXPECT_EQ(infoOf(doc, "Title"), "two");
+    for (const char* subject : {"more", "most"}) {
+      PDDocSetInfo(doc, "Subject", subject, 4);
+      save(doc, "", kPDSaveUpdateFile);
+    }
+    doc.close();
+
+    const OpenDoc again(openWithUpdate(path, update));
+    EXPECT_EQ(infoOf(again, "Title") + infoOf(again, "Subject"), "twomost");
+    EXPECT_EQ(PDDocGetNumPages(again), 3);
+    const std::string bytes = bytesOf(update);
+    save(again, folder / "other.pdf", kPDSaveFull | kPDSaveAdopt);
+    EXPECT_RAISE(err::badParameter, save(again, "", kPDSaveUpdateFile)); /* that of another file */
+    save(again, "", flags);
+    EXPECT_EQ(bytesOf(update), bytes);
+  }
+}
+
+TEST(Save, AnUpdateFitsOnlyTheFileThatItWasMadeFor) {
+  for (const bool hasID : {true, false}) {
+    SCOPED_TRACE(hasID);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path);
+    std::string bytes = bytesOf(path);
+    const size_t id = bytes.find("/ID["), idEnd = bytes.find(']', id);
+    if (!hasID) std::fill(&bytes[id], &bytes[idEnd] + 1, ' ');
+    writeBytes(path, bytes);
+    {
+      const OpenDoc doc(openWithUpdate(path, update));
+      PDDocSetInfo(doc, "Title", "new", 3);
+      save(doc, "", kPDSaveUpdateFile);
+    }
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "new");
+
+    std::vector<std::string> others = {bytes + "% the ID is the same\n"};
+    if (hasID) others.push_back(bytes);
+    if (hasID) others.back()[idEnd - 2] = bytes[idEnd - 2] == '0' ? '1' : '0';
+    for (const std::string& other : others) {
+      writeBytes(path, other);
+      EXPECT_RAISE(err::fileChanged, openWithUpdate(path, update));
+      EXPECT_EQ(infoOf(OpenDoc(path), "Title"), "");
+    }
+    /* Earlier versions of the library did not say which file an update is for. */
+    std::string old = bytesOf(update);
+    const size_t key = old.find("/BaseLength ");
+    ASSERT_NE(key, old.npos);
+    std::fill(&old[key], &old[old.find_first_of("/>", key + 1)], ' ');
+    writeBytes(update, old);
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "new");
   }
 }
 

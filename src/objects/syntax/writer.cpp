@@ -280,6 +280,8 @@ void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMo
   KelWriteTrailerEntries(writer, doc, true, mode == kelNoPreviousNorRoot);
   if (size && mode == kelPreviousPlaceholder) StmWriteCString(*target, "/Prev           ");
   if (size && mode == kelPreviousOffset) StmPrintf(*target, "/Prev %U ", previous);
+  const bool isUpdateFile = doc->save && doc->save->flags & KelSaveFlagUpdateFile;
+  if (isUpdateFile && doc->file) StmPrintf(*target, "/BaseLength %U ", doc->fileMark.length());
   StmWriteLine(*target, ">>");
 }
 

@@ -109,9 +109,20 @@ class KelUpdateFileSource final : public KelXRefSink {
   Vector<KelObj> streams_;
 };
 
+/* Whether the document's file is as it was when the update was made. The objects of an update fit no other
+ * state of it. Not every program gives a changed file a new ID, and some files have none, so its length must
+ * be the same too. */
+bool isMadeFor(KelDoc doc, ObjValue trailer) {
+  const ObjValue length = trailer.Get("BaseLength"), id = trailer.Get("ID");
+  if (!length.IsNotNull()) return true; /* earlier versions of the library did not write it */
+  const std::string_view changingID = id.IsNotNull() ? id.GetAt(1).AsString() : std::string_view();
+  return length.AsUInt64() == doc->fileMark.length() && changingID == doc->changingID;
+}
+
 /* Takes Root, Info and Encrypt from the update's trailer. Raises unless it has a Root, and has Encrypt
  * exactly when the document is encrypted. */
 void takeTrailer(KelDoc doc, ObjValue trailer) {
+  require(isMadeFor(doc, trailer), err::fileChanged);
   bool encrypted = !KelObjIsNull(doc->encrypt);
   require(trailer.Get("Root").Type() == kelReference && trailer.Get("Encrypt").IsNotNull() == encrypted,
           err::cannotRepair);
