@@ -132,6 +132,22 @@ class TrialScope : NotCopied {
   bool kept_ = false;
 };
 
+/* What changes in the scope does not make the document count as modified. A save sets the modification date,
+ * say, but if it then fails or writes a copy, the document has no more unsaved changes than before. */
+class UncountedChanges : NotCopied {
+ public:
+  explicit UncountedChanges(PDDocRec& doc)
+      : doc_(doc), wasChanged_(doc.kel->changed), wasSaved_(doc.kel->changeCount == doc.savedChanges) {}
+  ~UncountedChanges() {
+    doc_.kel->changed = wasChanged_;
+    if (wasSaved_) doc_.savedChanges = doc_.kel->changeCount;
+  }
+
+ private:
+  PDDocRec& doc_;
+  const bool wasChanged_, wasSaved_;
+};
+
 void DocumentSave::run() {
   findTarget();
   Kind kind = chooseKind();
@@ -140,13 +156,18 @@ void DocumentSave::run() {
   const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
   if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);
   optimize();
-  updateMetadata();
-  if (kind != updateFile) renewIdentifiers(kind); /* an update file has the ID of the file that it is for */
-  if (kind == whole) makeEncryptDict();
+  {
+    const UncountedChanges scope(doc_);
+    updateMetadata();
+    if (kind != updateFile) renewIdentifiers(kind); /* an update file has the ID of the file that it is for */
+    if (kind == whole) makeEncryptDict();
+  }
   BXErrorCode code = attempt([&] { write(kind); });
   bool adopted = !code && kind != updateFile && adopts_;
-  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
+  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) {
+    const UncountedChanges scope(doc_);
     ignoreErrors([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
+  }
   raiseIf(code);
   if (!adopted) return;
   trial.keep();
