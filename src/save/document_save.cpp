@@ -159,7 +159,7 @@ void DocumentSave::run() {
   {
     const UncountedChanges scope(doc_);
     updateMetadata();
-    if (kind != updateFile) renewIdentifiers(kind); /* an update file has the ID of the file that it is for */
+    renewIdentifiers(kind);
     if (kind == whole) makeEncryptDict();
   }
   BXErrorCode code = attempt([&] { write(kind); });
@@ -254,10 +254,11 @@ void DocumentSave::updateMetadata() {
 }
 
 /* Renews the two strings of the trailer's ID. The first is set only once, since encryption keys depend on
- * it. The second changes with every save of the file. */
+ * it. The second changes with every save of the file. An update file has the ID of the file that it is for,
+ * and one of its own. */
 void DocumentSave::renewIdentifiers(Kind kind) {
   bool hasNone = kel_->permanentID.empty();
-  if (hasNone && kind != whole && KelDocIsEncrypted(kel_)) return;
+  if (hasNone && kind == update && KelDocIsEncrypted(kel_)) return;
   MD5Context digest;
   MD5Init(&digest);
   auto add = [&](const void* bytes, size_t size) { MD5Update(&digest, bytes, size); };
@@ -274,7 +275,12 @@ void DocumentSave::renewIdentifiers(Kind kind) {
     add(value, static_cast<size_t>(size));
   }
   MD5Final(&digest);
-  std::string_view fresh(reinterpret_cast<const char*>(digest.digest), 16);
+  String fresh(reinterpret_cast<const char*>(digest.digest), 16);
+  if (kind == updateFile) {
+    kel_->updateID = fresh.substr(0, kelUpdateIDSize);
+    return;
+  }
+  fresh.replace(0, kel_->updateID.size(), kel_->updateID);
   const String permanent = hasNone ? String(fresh) : kel_->permanentID;
   KelDocSetIDStrings(kel_, fresh, permanent);
 }
@@ -394,8 +400,7 @@ void DocumentSave::replaceUpdateFile(F save) {
   BXFile file = nullptr;
   bool made = false;
   const BXErrorCode code = openUpdateFile(PathName(doc_.updatePath, doc_.updateFileSys), file, made);
-  const bool isReadOnly = code == err::fileReadOnly || code == err::fileNoAccess || code == err::diskLocked;
-  require(!code || isReadOnly, code); /* a file that is read-only stays as it is */
+  require(code != err::fileInUse, code); /* one that cannot be written for another reason stays as it is */
   const auto close = onExit([&] { (made ? BXFileCloseAndRemove : BXFileClose)(file); });
   const bool isKnown = file && knowsUpdates(file);
   require(!file || isKnown || !keepsOthers_, err::fileChanged);

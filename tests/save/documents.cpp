@@ -639,7 +639,9 @@ TEST(Save, AnUpdateFitsOnlyTheFileThatItWasMadeFor) {
     }
     EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "new");
 
-    std::vector<std::string> others = {bytes + "% the ID is the same\n"};
+    save(OpenDoc(path), "", 0);
+    std::vector<std::string> others = {bytesOf(path)};
+    others[0].replace(others[0].find("/ID[", bytes.size()), idEnd + 1 - id, bytes, id, idEnd + 1 - id);
     if (hasID) others.push_back(bytes);
     if (hasID) others.back()[idEnd - 2] = bytes[idEnd - 2] == '0' ? '1' : '0';
     for (const std::string& other : others) {
@@ -649,12 +651,48 @@ TEST(Save, AnUpdateFitsOnlyTheFileThatItWasMadeFor) {
     }
     /* Earlier versions of the library did not say which file an update is for. */
     std::string old = bytesOf(update);
-    const size_t key = old.find("/BaseLength ");
+    const size_t key = old.find("/BaseXRef ");
     ASSERT_NE(key, old.npos);
     std::fill(&old[key], &old[old.find_first_of("/>", key + 1)], ' ');
     writeBytes(update, old);
     EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "new");
   }
+}
+
+/* The program may be killed while it writes the document's file, or before it empties the update file. */
+TEST(Save, AKilledSaveLosesNothingOfTheUpdateFile) {
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull | kPDSaveLinearized}}) {
+    SCOPED_TRACE(flags);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path, kPDSaveFull | flags);
+    const auto saveTitle = [&](const char* title, uint32_t how) {
+      const OpenDoc doc(openWithUpdate(path, update));
+      PDDocSetInfo(doc, "Title", title, 3);
+      save(doc, "", how);
+    };
+    saveTitle("one", kPDSaveUpdateFile);
+    const std::string bytes = bytesOf(path), updateBytes = bytesOf(update);
+    saveTitle("two", flags);
+    const std::string saved = bytesOf(path);
+    writeBytes(update, updateBytes);
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "two");
+    saveTitle("six", kPDSaveUpdateFile);
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "six");
+    if (flags) continue;
+
+    writeBytes(update, updateBytes);
+    writeBytes(path, saved.substr(0, (bytes.size() + saved.size()) / 2));
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "one");
+  }
+}
+
+TEST(Save, NeedsNoUpdateFile) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf";
+  save(OpenDoc(newSample()), path);
+  const OpenDoc doc(openWithUpdate(path, folder / "missing/update"));
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}}) save(doc, "", flags);
 }
 
 /* Streams are changed, and an object is deleted to which another still refers. */
