@@ -795,6 +795,9 @@ TEST(Save, ReplacesAFileThatTheCallerOpenedForWriting) {
   const File file = File::Open(PathName(Path(folder / "file.pdf"), nullptr), kBXFileRead | kBXFileWrite);
   KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagFull, nullptr);
   EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "file.pdf")), 3);
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagFull, nullptr);
+  EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "file.pdf")), 2);
 }
 
 TEST(Save, KeepsWhatTheInformationSaysMoreExactlyThanXMP) {
