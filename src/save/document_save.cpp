@@ -17,6 +17,7 @@
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
 #include "objects/xref/revisions.h"
+#include "save/change_watch.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
 #include "save/linearized/ordering.h"
@@ -130,22 +131,6 @@ class TrialScope : NotCopied {
   String changing_, permanent_;
   KelCryptSet crypt_;
   bool kept_ = false;
-};
-
-/* What changes in the scope does not make the document count as modified. A save sets the modification date,
- * say, but if it then fails or writes a copy, the document has no more unsaved changes than before. */
-class UncountedChanges : NotCopied {
- public:
-  explicit UncountedChanges(PDDocRec& doc)
-      : doc_(doc), wasChanged_(doc.kel->changed), wasSaved_(doc.kel->changeCount == doc.savedChanges) {}
-  ~UncountedChanges() {
-    doc_.kel->changed = wasChanged_;
-    if (wasSaved_) doc_.savedChanges = doc_.kel->changeCount;
-  }
-
- private:
-  PDDocRec& doc_;
-  const bool wasChanged_, wasSaved_;
 };
 
 void DocumentSave::run() {

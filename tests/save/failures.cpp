@@ -171,8 +171,10 @@ TEST(SaveFailure, DoesNotCountAsAChange) {
       EXPECT_EQ((PDDocGetFlags(doc) & kPDDocModified) != 0, isUpdated);
       PDDocSync(doc);
     }
-    save(doc, folder / "copy.pdf");
-    PDDocSync(doc);
+    for (const uint32_t flags : {uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+      save(doc, folder / "copy.pdf", flags);
+      PDDocSync(doc);
+    }
     changeSample(doc, 0, "changed");
     save(doc, folder / "copy.pdf");
     EXPECT_RAISE(err::badParameter, PDDocSync(doc));
