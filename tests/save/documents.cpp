@@ -687,6 +687,24 @@ TEST(Save, AKilledSaveLosesNothingOfTheUpdateFile) {
   }
 }
 
+/* KelDocSaveWithParams gives an update file no identity of its own. */
+TEST(Save, AnUpdateOfTheObjectsAloneIsAppliedToo) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf", next = folder / "next";
+  save(OpenDoc(newSample()), path);
+  OpenDoc doc(openWithUpdate(path, folder / "update"));
+  changeSample(doc, 0, "new");
+  for (const uint32_t flags : {uint32_t{kPDSaveUpdateFile}, 0u}) save(doc, "", flags);
+  changeSample(doc, 0, "later");
+  const std::string expected = describe(doc.kel());
+  {
+    const File file = File::Open(PathName(Path(next), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagUpdateFile, nullptr);
+  }
+  doc.close();
+  EXPECT_TRUE(describe(OpenDoc(openWithUpdate(path, next)).kel()) == expected);
+}
+
 TEST(Save, NeedsNoUpdateFile) {
   const Folder folder;
   const std::string path = folder / "file.pdf";

@@ -126,7 +126,6 @@ bool isSaved(KelDoc doc) { return !doc->updateID.empty() && doc->changingID.star
 /* Takes Root, Info and Encrypt from the update's trailer. Raises unless it has a Root, and has Encrypt
  * exactly when the document is encrypted. */
 void takeTrailer(KelDoc doc, ObjValue trailer) {
-  require(isMadeFor(doc, trailer), err::fileChanged);
   bool encrypted = !KelObjIsNull(doc->encrypt);
   require(trailer.Get("Root").Type() == kelReference && trailer.Get("Encrypt").IsNotNull() == encrypted,
           err::cannotRepair);
@@ -145,7 +144,10 @@ void merge(KelDoc doc, uint64_t offset, UpdateScope& scope) {
     if (newest) {
       const ObjValue trailer = section->trailer.value(), id = trailer.Get("UpdateID");
       if (id.IsNotNull()) doc->updateID = id.AsString().substr(0, kelUpdateIDSize);
-      if (isSaved(doc)) return;
+      if (!isMadeFor(doc, trailer)) {
+        require(isSaved(doc), err::fileChanged);
+        return;
+      }
       takeTrailer(doc, trailer);
     }
     section->Enumerate(sink);
