@@ -442,7 +442,8 @@ TOVK_API void KelDocSaveToFile(KelDoc doc, BXFile file, uint32_t flags, const Ke
  *
  * For the objects of a PDDoc use PDDocSaveWithParams, which also writes back edited pages and fonts. Raises
  * kBXErrBadParameter for a key without an encryption dictionary and for an update file that is NULL or the
- * document's own, and kBXErrNeedsFullSave when an update cannot hold the changes. */
+ * document's own, kBXErrNeedsFullSave when an update cannot hold the changes, and kBXErrFileChanged if
+ * another program has rewritten the document's file or, for a save to that file, replaced it. */
 TOVK_API void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 
 /* ---- Encryption ---- */

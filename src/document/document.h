@@ -12,6 +12,7 @@
 #include "document/pages/page.h"
 #include "document/security/permissions.h"
 #include "document/security/security.h"
+#include "objects/file_mark.h"
 #include "support/atoms.h"
 #include "support/memory.h"
 #include "support/text/text.h"
@@ -78,6 +79,7 @@ struct PDDocRec : tovk::BXAlloc {
    * null if there is no such file. */
   BXFileSys updateFileSys = nullptr;
   BXPathName updatePath = nullptr;
+  tovk::FileMark updateMark; /* that file as the document last read or wrote it */
 
   uint32_t notedOnce = 0; /* a bit for each problem that was reported already */
   tovk::Vector<tovk::NotedError> notedErrors;

@@ -82,6 +82,7 @@ void mergeUpdateFile(PDDocRec& doc) {
   if (BXFileGetEOF64(file) == 0) return;
   /* Without this error, the changes in a broken update file would be lost at the next save into it. */
   require(KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()), err::damaged);
+  doc.updateMark = FileMark(file);
 }
 
 /* Some producers put the information dictionary into the trailer itself, where strings are never encrypted.
@@ -227,6 +228,7 @@ void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   std::swap(doc.pagesRoot, fresh.pagesRoot);
   std::swap(doc.pageCount, fresh.pageCount);
   std::swap(doc.savedChanges, fresh.savedChanges);
+  std::swap(doc.updateMark, fresh.updateMark);
   if (newSecurity) std::swap(doc.security, fresh.security);
   doc.flags = (doc.flags & ~ofTheFile) | fresh.flags;
   KelDocSetPDDoc(doc.kel, &doc);

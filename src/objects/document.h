@@ -73,6 +73,9 @@ struct KelDocument {
   KelObj info = {};
   KelObj encrypt = {};
   String changingID;
+  /* Names the update file that was read or written last. The changing ID of the next saved file begins with
+   * it, and so tells that this file has the update's changes. */
+  String updateID;
   String permanentID;
 
   bool changed = false;     /* there are unsaved changes */

@@ -18,6 +18,7 @@ class FileMark {
   bool isIn(BXFile file) const;
   /* Whether the file has neither changed nor grown. */
   bool fits(BXFile file) const;
+  uint64_t length() const { return static_cast<uint64_t>(length_); }
 
  private:
   String endIn(BXFile file) const;

@@ -17,6 +17,7 @@
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
 #include "objects/xref/revisions.h"
+#include "save/change_watch.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
 #include "save/linearized/ordering.h"
@@ -81,6 +82,9 @@ class DocumentSave {
   void writeWhole();
   void writeUpdateWithoutRevisions();
   void writeUpdateFile();
+  bool knowsUpdates(BXFile file) const;
+  template <class F>
+  void replaceUpdateFile(F save);
   void saveInto(NewFile& file);
 
   const RegisteredCryptHandler* nextHandler() const {
@@ -102,6 +106,7 @@ class DocumentSave {
   KelSaveRequest request_;
   PathName target_;
   bool isOwnFile_ = false;
+  bool keepsOthers_ = false; /* raises if the save would undo what another program has saved */
   bool adopts_ = false;
   Vector<KelSaveGroup> groups_;
   std::unique_ptr<LinOrdering> linearization_;
@@ -136,15 +141,24 @@ void DocumentSave::run() {
   const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
   if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);
   optimize();
-  updateMetadata();
-  renewIdentifiers(kind);
-  if (kind == whole) makeEncryptDict();
+  {
+    const UncountedChanges scope(doc_);
+    updateMetadata();
+    renewIdentifiers(kind);
+    if (kind == whole) makeEncryptDict();
+  }
   BXErrorCode code = attempt([&] { write(kind); });
   bool adopted = !code && kind != updateFile && adopts_;
-  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
+  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) {
+    const UncountedChanges scope(doc_);
     ignoreErrors([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
+  }
   raiseIf(code);
-  if (adopted) trial.keep();
+  if (!adopted) return;
+  trial.keep();
+  /* The update file belongs to the file that the document was opened from. */
+  if (!isOwnFile_ && doc_.updatePath)
+    BXFileSysReleasePathName(doc_.updateFileSys, std::exchange(doc_.updatePath, nullptr));
 }
 
 void DocumentSave::optimize() {
@@ -167,7 +181,8 @@ void DocumentSave::findTarget() {
   target_ = isOwnFile_ ? PathName(doc_.file) : PathName(params_.path, params_.fileSys);
   adopts_ = isOwnFile_ || params_.flags & kPDSaveAdopt;
   const bool replacesAnything = params_.path && params_.flags & (kPDSaveFull | kPDSaveLinearized);
-  if (isOwnFile_ && !replacesAnything) checkOwnFile();
+  keepsOthers_ = isOwnFile_ && !replacesAnything;
+  if (keepsOthers_) checkOwnFile();
 }
 
 /* Raises fileChanged if another program has saved something in the place of the document's file. What it
@@ -176,9 +191,10 @@ void DocumentSave::checkOwnFile() {
   require(kel_->fileMark.fits(doc_.file), err::fileChanged);
   bool isReplaced = false; /* also if the file system cannot tell */
   unlessDamaged([&] {
+    const PathName own(doc_.file);
     BXFileSysItemPropsRec there = {sizeof there};
-    isReplaced = !BXFileSysGetItemProps(target_.GetFileSys(), target_.Get(), &there) && there.isThere &&
-                 !BXFileIsSame(doc_.file, target_.Get(), target_.GetFileSys());
+    isReplaced = !BXFileSysGetItemProps(own.GetFileSys(), own.Get(), &there) && there.isThere &&
+                 !BXFileIsSame(doc_.file, own.Get(), own.GetFileSys());
   });
   require(!isReplaced, err::fileChanged);
 }
@@ -223,10 +239,11 @@ void DocumentSave::updateMetadata() {
 }
 
 /* Renews the two strings of the trailer's ID. The first is set only once, since encryption keys depend on
- * it. The second changes with every save. */
+ * it. The second changes with every save of the file. An update file has the ID of the file that it is for,
+ * and one of its own. */
 void DocumentSave::renewIdentifiers(Kind kind) {
   bool hasNone = kel_->permanentID.empty();
-  if (hasNone && kind != whole && KelDocIsEncrypted(kel_)) return;
+  if (hasNone && kind == update && KelDocIsEncrypted(kel_)) return;
   MD5Context digest;
   MD5Init(&digest);
   auto add = [&](const void* bytes, size_t size) { MD5Update(&digest, bytes, size); };
@@ -243,7 +260,12 @@ void DocumentSave::renewIdentifiers(Kind kind) {
     add(value, static_cast<size_t>(size));
   }
   MD5Final(&digest);
-  std::string_view fresh(reinterpret_cast<const char*>(digest.digest), 16);
+  String fresh(reinterpret_cast<const char*>(digest.digest), 16);
+  if (kind == updateFile) {
+    kel_->updateID = fresh.substr(0, kelUpdateIDSize);
+    return;
+  }
+  fresh.replace(0, kel_->updateID.size(), kel_->updateID);
   const String permanent = hasNone ? String(fresh) : kel_->permanentID;
   KelDocSetIDStrings(kel_, fresh, permanent);
 }
@@ -282,7 +304,7 @@ void DocumentSave::write(Kind kind) {
       KelSaveFlagAdopt | (params_.flags & kPDSaveKeepIncremental ? KelSaveFlagForceIncremental : 0);
   request_.revisions = params_.revisions;
   if (params_.revisions) return writeUpdateWithoutRevisions();
-  KelDocAppendUpdate(kel_, request_);
+  replaceUpdateFile([&] { KelDocAppendUpdate(kel_, request_); });
 }
 
 void DocumentSave::writeWhole() {
@@ -332,10 +354,58 @@ void DocumentSave::writeUpdateWithoutRevisions() {
   saveInto(file);
 }
 
+/* The path and length of the update file (a separate file with only the changes) as the last save left it. */
+struct LastUpdateFile : DocumentPart {
+  PathName path;
+  int64_t length = 0;
+  FileMark mark; /* unlike the length, kept when the next save fails */
+};
+
+/* Whether the document has all that is in the update file that it was opened with. The last save may have
+ * reached that file by another file system. */
+bool DocumentSave::knowsUpdates(BXFile file) const {
+  return BXFileGetEOF64(file) == 0 || doc_.updateMark.fits(file) ||
+         documentPart<LastUpdateFile>(doc_).mark.fits(file);
+}
+
+/* Opens an update file for writing, which locks it. `made` tells that there was none. */
+BXErrorCode openUpdateFile(const PathName& path, BXFile& file, bool& made) {
+  constexpr uint16_t mode = kBXFileRead | kBXFileWrite;
+  const BXErrorCode code = BXFileSysOpenFile64(path.GetFileSys(), path.Get(), mode, &file);
+  made = code == err::fileNotFound; /* one that is just in use must not be emptied */
+  return made ? BXFileSysOpenFile64(path.GetFileSys(), path.Get(), mode | kBXFileCreate, &file) : code;
+}
+
+/* Calls `save`. If that writes the document's own file, the file then has the changes of the update file that
+ * the document was opened with, which is emptied. Until then the update file is locked, or another program
+ * could add changes to the old state of the document, which would be lost. */
+template <class F>
+void DocumentSave::replaceUpdateFile(F save) {
+  if (!isOwnFile_ || !doc_.updatePath) return save();
+  BXFile file = nullptr;
+  bool made = false;
+  const BXErrorCode code = openUpdateFile(PathName(doc_.updatePath, doc_.updateFileSys), file, made);
+  require(code != err::fileInUse, code); /* one that cannot be written for another reason stays as it is */
+  const auto close = onExit([&] { (made ? BXFileCloseAndRemove : BXFileClose)(file); });
+  const bool isKnown = file && knowsUpdates(file);
+  require(!file || isKnown || !keepsOthers_, err::fileChanged);
+  save();
+  if (!isKnown) return;
+  ignoreErrors([&] {
+    BXFileSetEOF64(file, 0);
+    doc_.updateMark = {};
+  });
+}
+
 /* Saves into `file`. If the document has switched to that file, it takes ownership of it, even when the
  * save raised. */
 void DocumentSave::saveInto(NewFile& file) {
-  request_.finish = [&] { file.TakePlace(); };
+  request_.finish = [&] {
+    replaceUpdateFile([&] {
+      if (keepsOthers_) checkOwnFile(); /* again, since a save can take long */
+      file.TakePlace(keepsOthers_ ? doc_.file : nullptr);
+    });
+  };
   const int32_t pageCount = doc_.pageCount;
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
   /* A client's file system may have counted the pages while the new file was read: the document then seems
@@ -351,12 +421,6 @@ void DocumentSave::saveInto(NewFile& file) {
   raiseIf(code);
 }
 
-/* The path and length of the update file (a separate file with only the changes) as the last save left it. */
-struct LastUpdateFile : DocumentPart {
-  PathName path;
-  int64_t length = 0;
-};
-
 bool isEmptyOrUpdateFile(BXFile file) {
   char start[kelUpdateHeader.size()];
   const size_t size = BXFileReadStmNew(file)->Read(start, sizeof start);
@@ -368,17 +432,15 @@ bool isEmptyOrUpdateFile(BXFile file) {
 void DocumentSave::writeUpdateFile() {
   auto& last = documentPart<LastUpdateFile>(doc_);
   BXFile file = nullptr;
-  BXFileSys fileSys = target_.GetFileSys();
-  const BXErrorCode opened = BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
-  const bool exists = opened != err::fileNotFound;
-  if (exists) {
-    raiseIf(opened); /* a file that is just in use must not be emptied */
-  } else {
-    raiseIf(BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file));
-  }
+  bool made = false;
+  raiseIf(openUpdateFile(target_, file, made));
   const BXErrorCode code = attempt([&] {
     require(isEmptyOrUpdateFile(file), err::fileExists);
     const int64_t length = BXFileGetEOF64(file);
+    if (doc_.file) checkOwnFile();
+    const bool isMerged =
+        doc_.updatePath && (!params_.path || BXFileIsSame(file, doc_.updatePath, doc_.updateFileSys));
+    require(!isMerged || knowsUpdates(file), err::fileChanged);
     const bool follows = std::exchange(last.length, -1) == length && last.path &&
                          BXFileIsSame(file, last.path.Get(), last.path.GetFileSys());
     request_.flags =
@@ -388,9 +450,11 @@ void DocumentSave::writeUpdateFile() {
     raiseIf(BXFileHardFlush(file));
     last.path = target_;
     last.length = BXFileGetEOF64(file);
+    last.mark = FileMark(file);
+    if (isMerged) doc_.updateMark = last.mark;
     if (!params_.path) doc_.savedChanges = kel_->changeCount;
   });
-  const BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
+  const BXErrorCode closed = code && made ? BXFileCloseAndRemove(file) : BXFileClose(file);
   require(!code && !closed, code ? code : closed);
 }
 

@@ -286,10 +286,11 @@ KelDocSaveParams completed(const KelDocSaveParams* params) {
   return all;
 }
 
-/* A full save that replaces an existing file. */
-void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
-  NewFile file(target);
-  request.finish = [&] { file.TakePlace(); };
+/* A full save that replaces the open file `old`. A client's own handle may be that of a file that an earlier
+ * save has replaced. */
+void replaceFile(KelDoc doc, BXFile old, KelSaveRequest& request) {
+  NewFile file{PathName(old)};
+  request.finish = [&] { file.TakePlace(old == doc->file ? old : nullptr); };
   BXErrorCode code = attempt([&] { KelDocSaveFull(doc, file.Get(), request); });
   if (doc->file == file.Get()) doc->ownedFile = File(file.Release(), true);
   raiseIf(code);
@@ -334,7 +335,7 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   if (!isOwn && BXFileGetOpenMode(file) & kBXFileWrite) {
     raiseIf(BXFileReopen(file, kBXFileRead));
   }
-  replaceFile(doc, PathName(isOwn ? doc->file : file), request);
+  replaceFile(doc, isOwn ? doc->file : file, request);
 }
 
 }  // namespace

@@ -531,24 +531,6 @@ TEST(Save, CopiesTheFileAsItIs) {
 
 /* ---- Update files ---- */
 
-PDDoc openWithUpdate(const std::string& path, const std::string& update, const char* password = nullptr) {
-  Path documentPath(path), updatePath(update);
-  PDDocOpenParams params = {};
-  params.size = sizeof params;
-  params.path = documentPath;
-  params.updatePath = updatePath;
-  params.clientData = const_cast<char*>(password);
-  params.authorize = [](PDDoc doc, void* text) -> BXBool {
-    return PDDocAuthorize(doc, kPDPermOwner, text) != 0;
-  };
-  return PDDocOpenWithParams(&params);
-}
-
-std::string infoOf(PDDoc doc, const char* key) {
-  char value[100];
-  return {value, static_cast<size_t>(PDDocGetInfo(doc, key, value, sizeof value))};
-}
-
 /* Some producers write the information dictionary into the trailer itself, where no string is encrypted. */
 TEST(Save, InformationInTheTrailerIsProtectedToo) {
   for (const uint32_t form : {kPDSaveFull, kPDSaveLinearized}) {
@@ -635,6 +617,131 @@ TEST(Save, UpdateFilesHoldEveryChange) {
       EXPECT_EQ(bytesOf(second), broken);
     }
   }
+}
+
+/* It takes over what is in the update file, which must not be applied to it again. */
+TEST(Save, TheDocumentsOwnFileReplacesItsUpdateFile) {
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull | kPDSaveLinearized}}) {
+    SCOPED_TRACE(flags);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path);
+    const auto openWith = [&](const char* title) {
+      const PDDoc doc = openWithUpdate(path, update);
+      PDDocSetInfo(doc, "Title", title, 3);
+      return doc;
+    };
+    save(OpenDoc(openWith("one")), "", kPDSaveUpdateFile);
+    OpenDoc doc(openWith("two"));
+    save(doc, "", flags);
+    PDDocSync(doc);
+    EXPECT_EQ(infoOf(doc, "Title"), "two");
+    for (const char* subject : {"more", "most"}) {
+      PDDocSetInfo(doc, "Subject", subject, 4);
+      save(doc, "", kPDSaveUpdateFile);
+    }
+    doc.close();
+
+    const OpenDoc again(openWithUpdate(path, update));
+    EXPECT_EQ(infoOf(again, "Title") + infoOf(again, "Subject"), "twomost");
+    EXPECT_EQ(PDDocGetNumPages(again), 3);
+    const std::string bytes = bytesOf(update);
+    save(again, folder / "other.pdf", kPDSaveFull | kPDSaveAdopt);
+    EXPECT_RAISE(err::badParameter, save(again, "", kPDSaveUpdateFile)); /* that of another file */
+    save(again, "", flags);
+    EXPECT_EQ(bytesOf(update), bytes);
+  }
+}
+
+TEST(Save, AnUpdateFitsOnlyTheFileThatItWasMadeFor) {
+  for (const bool hasID : {true, false}) {
+    SCOPED_TRACE(hasID);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path);
+    std::string bytes = bytesOf(path);
+    const size_t id = bytes.find("/ID["), idEnd = bytes.find(']', id);
+    if (!hasID) std::fill(&bytes[id], &bytes[idEnd] + 1, ' ');
+    writeBytes(path, bytes);
+    {
+      const OpenDoc doc(openWithUpdate(path, update));
+      PDDocSetInfo(doc, "Title", "new", 3);
+      save(doc, "", kPDSaveUpdateFile);
+    }
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "new");
+
+    save(OpenDoc(path), "", 0);
+    std::vector<std::string> others = {bytesOf(path)};
+    others[0].replace(others[0].find("/ID[", bytes.size()), idEnd + 1 - id, bytes, id, idEnd + 1 - id);
+    if (hasID) others.push_back(bytes);
+    if (hasID) others.back()[idEnd - 2] = bytes[idEnd - 2] == '0' ? '1' : '0';
+    for (const std::string& other : others) {
+      writeBytes(path, other);
+      EXPECT_RAISE(err::fileChanged, openWithUpdate(path, update));
+      EXPECT_EQ(infoOf(OpenDoc(path), "Title"), "");
+    }
+    /* Earlier versions of the library did not say which file an update is for. */
+    std::string old = bytesOf(update);
+    const size_t key = old.find("/BaseXRef ");
+    ASSERT_NE(key, old.npos);
+    std::fill(&old[key], &old[old.find_first_of("/>", key + 1)], ' ');
+    writeBytes(update, old);
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "new");
+  }
+}
+
+/* The program may be killed while it writes the document's file, or before it empties the update file. */
+TEST(Save, AKilledSaveLosesNothingOfTheUpdateFile) {
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveFull | kPDSaveLinearized}}) {
+    SCOPED_TRACE(flags);
+    const Folder folder;
+    const std::string path = folder / "file.pdf", update = folder / "update";
+    save(OpenDoc(newSample()), path, kPDSaveFull | flags);
+    const auto saveTitle = [&](const char* title, uint32_t how) {
+      const OpenDoc doc(openWithUpdate(path, update));
+      PDDocSetInfo(doc, "Title", title, 3);
+      save(doc, "", how);
+    };
+    saveTitle("one", kPDSaveUpdateFile);
+    const std::string bytes = bytesOf(path), updateBytes = bytesOf(update);
+    saveTitle("two", flags);
+    const std::string saved = bytesOf(path);
+    writeBytes(update, updateBytes);
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "two");
+    saveTitle("six", kPDSaveUpdateFile);
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "six");
+    if (flags) continue;
+
+    writeBytes(update, updateBytes);
+    writeBytes(path, saved.substr(0, (bytes.size() + saved.size()) / 2));
+    EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "one");
+  }
+}
+
+/* KelDocSaveWithParams gives an update file no identity of its own. */
+TEST(Save, AnUpdateOfTheObjectsAloneIsAppliedToo) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf", next = folder / "next";
+  save(OpenDoc(newSample()), path);
+  OpenDoc doc(openWithUpdate(path, folder / "update"));
+  changeSample(doc, 0, "new");
+  for (const uint32_t flags : {uint32_t{kPDSaveUpdateFile}, 0u}) save(doc, "", flags);
+  changeSample(doc, 0, "later");
+  const std::string expected = describe(doc.kel());
+  {
+    const File file = File::Open(PathName(Path(next), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagUpdateFile, nullptr);
+  }
+  doc.close();
+  EXPECT_TRUE(describe(OpenDoc(openWithUpdate(path, next)).kel()) == expected);
+}
+
+TEST(Save, NeedsNoUpdateFile) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf";
+  save(OpenDoc(newSample()), path);
+  const OpenDoc doc(openWithUpdate(path, folder / "missing/update"));
+  for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}}) save(doc, "", flags);
 }
 
 /* Streams are changed, and an object is deleted to which another still refers. */
@@ -737,6 +844,9 @@ TEST(Save, ReplacesAFileThatTheCallerOpenedForWriting) {
   const File file = File::Open(PathName(Path(folder / "file.pdf"), nullptr), kBXFileRead | kBXFileWrite);
   KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagFull, nullptr);
   EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "file.pdf")), 3);
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagFull, nullptr);
+  EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "file.pdf")), 2);
 }
 
 TEST(Save, KeepsWhatTheInformationSaysMoreExactlyThanXMP) {

@@ -154,6 +154,34 @@ TEST(SaveFailure, ACancelledSaveLeavesTheTarget) {
   EXPECT_RAISE(err::badParameter, PDDocSaveWithParams(doc, &params));
 }
 
+/* PDDocSync refuses a document with unsaved changes. */
+TEST(SaveFailure, DoesNotCountAsAChange) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf", update = folder / "update";
+  save(OpenDoc(newSample()), path);
+  for (const bool isUpdated : {false, true}) {
+    const OpenDoc doc(openWithUpdate(path, update));
+    PDDocSaveParamsRec params = {};
+    params.size = sizeof params;
+    params.cancel = [](void*) -> BXBool { return true; };
+    for (const uint32_t flags : {0u, uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+      SCOPED_TRACE(flags);
+      params.flags = flags;
+      EXPECT_NE(attempt([&] { PDDocSaveWithParams(doc, &params); }), 0u);
+      EXPECT_EQ((PDDocGetFlags(doc) & kPDDocModified) != 0, isUpdated);
+      PDDocSync(doc);
+    }
+    for (const uint32_t flags : {uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+      save(doc, folder / "copy.pdf", flags);
+      PDDocSync(doc);
+    }
+    changeSample(doc, 0, "changed");
+    save(doc, folder / "copy.pdf");
+    EXPECT_RAISE(err::badParameter, PDDocSync(doc));
+    save(doc, "", kPDSaveUpdateFile);
+  }
+}
+
 /* A client that goes on working in its cancel procedure must not get a file with half of its changes. */
 TEST(SaveFailure, TheDocumentDoesNotChangeMeanwhile) {
   struct Edit {

@@ -57,4 +57,56 @@ TEST(OtherPrograms, WhatTheySavedMeanwhileIsKept) {
   EXPECT_EQ(PDDocGetNumPages(OpenDoc(path)), 2);
 }
 
+TEST(OtherPrograms, WhatTheySaveDuringASaveIsKept) {
+  for (const uint32_t flags : {uint32_t{kPDSaveFull}, uint32_t{kPDSaveLinearized}}) {
+    const Folder folder;
+    static std::string path, other;
+    path = newFile(folder, "file.pdf", 2);
+    other = newFile(folder, "other.pdf", 3);
+    const OpenDoc doc(path);
+    PDDocSaveParamsRec params = {};
+    params.size = sizeof params;
+    params.flags = flags;
+    params.cancel = [](void*) -> BXBool {
+      if (std::filesystem::exists(other)) std::filesystem::rename(other, path);
+      return false;
+    };
+    EXPECT_RAISE(err::fileChanged, PDDocSaveWithParams(doc, &params));
+    EXPECT_EQ(PDDocGetNumPages(OpenDoc(path)), 3);
+    EXPECT_EQ(folder.files(), 1u);
+    save(doc, folder / "copy.pdf");
+    EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "copy.pdf")), 2);
+  }
+}
+
+/* They have the same document open, and save their changes to it first. */
+TEST(OtherPrograms, TheirUpdateOfADocumentIsKept) {
+  const Folder folder;
+  const std::string path = newFile(folder, "file.pdf", 2), update = folder / "update";
+  const OpenDoc doc(openWithUpdate(path, update));
+  PDDocSetInfo(doc, "Title", "mine", 4);
+
+  const std::string bytes = bytesOf(path);
+  writeBytes(folder / "copy.pdf", bytes);
+  {
+    const OpenDoc theirs(openWithUpdate(folder / "copy.pdf", update));
+    PDDocSetInfo(theirs, "Title", "theirs", 6);
+    save(theirs, "", kPDSaveUpdateFile);
+  }
+  const std::string updateBytes = bytesOf(update);
+  for (const uint32_t flags : {uint32_t{kPDSaveUpdateFile}, 0u, uint32_t{kPDSaveFull}})
+    EXPECT_RAISE(err::fileChanged, save(doc, "", flags));
+  EXPECT_RAISE(err::fileChanged, save(doc, update, kPDSaveUpdateFile));
+  EXPECT_EQ(bytesOf(path), bytes);
+  EXPECT_EQ(bytesOf(update), updateBytes);
+
+  /* As the header says: keep what is there. */
+  PDDocClearFlags(doc, kPDDocModified);
+  PDDocSync(doc);
+  EXPECT_EQ(infoOf(doc, "Title"), "theirs");
+  std::filesystem::rename(newFile(folder, "other.pdf", 3), path);
+  EXPECT_RAISE(err::fileChanged, save(doc, "", kPDSaveUpdateFile));
+  EXPECT_EQ(bytesOf(update), updateBytes);
+}
+
 }  // namespace

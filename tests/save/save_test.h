@@ -89,6 +89,25 @@ inline void save(PDDoc doc, const std::string& path, uint32_t flags = kPDSaveFul
   PDDocSaveWithParams(doc, &params);
 }
 
+inline PDDoc openWithUpdate(const std::string& path, const std::string& update,
+                            const char* password = nullptr) {
+  Path documentPath(path), updatePath(update);
+  PDDocOpenParams params = {};
+  params.size = sizeof params;
+  params.path = documentPath;
+  params.updatePath = updatePath;
+  params.clientData = const_cast<char*>(password);
+  params.authorize = [](PDDoc doc, void* text) -> BXBool {
+    return PDDocAuthorize(doc, kPDPermOwner, text) != 0;
+  };
+  return PDDocOpenWithParams(&params);
+}
+
+inline std::string infoOf(PDDoc doc, const char* key) {
+  char value[100];
+  return {value, static_cast<size_t>(PDDocGetInfo(doc, key, value, sizeof value))};
+}
+
 /* Everything that can be reached from an object, as text. References are numbered in the order in which they
  * are met, so equal documents give equal texts whatever their numbers. */
 class Description {

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -373,6 +374,35 @@ TEST_F(LocalFiles, AFileThatIsNotOursStaysAsItIs) {
   EXPECT_EQ(save(nullptr, named(folder / "inner"), "new"), err::fileOpenFailed);
   EXPECT_EQ(contents("target"), "old");
   EXPECT_EQ(names(), (std::set<std::string>{"target", "inner"}));
+}
+
+/* Threads add to a number in a file, as programs do that save the same document at the same time. */
+TEST_F(LocalFiles, OfSeveralReplacementsAtOnceOneSucceeds) {
+  const PathName target = make("target", "0");
+  std::atomic<int> successes = 0;
+  std::vector<std::thread> threads;
+  for (int n = 0; n < 4; ++n)
+    threads.emplace_back([&] {
+      TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
+      ASSERT_EQ(TOVKInit(&record), 0u);
+      for (int tries = 0; tries < 100; ++tries) {
+        BXExceptionFrameGuard guard;
+        const PathName path = named(folder / "target");
+        const File old = File::Open(path, kBXFileRead);
+        char digits[8] = {};
+        BXFileRead(old.Get(), digits, sizeof digits);
+        const std::string next = std::to_string(std::atoi(digits) + 1);
+        NewFile file(path);
+        BXFileWrite(file.Get(), next.data(), static_cast<int32_t>(next.size()));
+        const BXErrorCode code = attempt([&] { file.TakePlace(old.Get()); });
+        successes += code == 0;
+        EXPECT_TRUE(code == 0 || code == err::fileChanged) << code;
+      }
+      TOVKTerm();
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(contents("target"), std::to_string(successes));
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
 }
 
 /* The folder of a container's mounted file, say. Root could change any, so it becomes somebody else. */

@@ -49,7 +49,10 @@ typedef struct PDDocOpenParams {
   void* clientData;
   BXFileSys updateFileSys; /* the file system of `updatePath`; NULL: the default one */
   /* NULL, or the path of an update file (kPDSaveUpdateFile), whose changes are applied to the document. The
-   * file need not exist yet. A damaged one raises kBXErrDamaged. Ignored if the document is open already: it
+   * file need not exist yet. A damaged one raises kBXErrDamaged. One that was made for another state of the
+   * document's file raises kBXErrFileChanged: a program that did not know of the update has saved the
+   * document since. The changes cannot be applied then; open the document without them, and delete the update
+   * file or choose another path before the next update is saved. Ignored if the document is open already: it
    * is returned as it is. */
   BXPathName updatePath;
 } PDDocOpenParams;

@@ -22,7 +22,9 @@ enum {
   kPDSaveKeepIncremental = 0x40,
   /* Remove the symbols that no JBIG2 image uses any more from the JBIG2Globals streams. */
   kPDSaveOptimizeJBIG2 = 0x200,
-  /* Write only the changes, into a file that PDDocOpenParams.updatePath reads. */
+  /* Write only the changes, into a file that PDDocOpenParams.updatePath reads. With a NULL path, that is the
+   * one that the document was opened with. A save to the document's own file empties it, since its changes
+   * are in that file then. After a save to another file with kPDSaveAdopt, the document has none. */
   kPDSaveUpdateFile = 0x1000
 };
 
@@ -89,8 +91,13 @@ typedef struct PDDocSaveParamsRec {
  * An incremental save appends to the file, and cuts the update off again if it fails.
  *
  * Raises kBXErrFileChanged if another program has cut off or rewritten the document's file, so that the
- * document is no longer complete; and, for a save to its own file, also if there is something new in that
- * file's place. PDDocSync then reads the new file, and a full save to its path with kPDSaveAdopt replaces it.
+ * document is no longer complete. A save to its own file or to an update file also raises it if another
+ * program has saved something new in the place of that file, or of the update file that the document was
+ * opened with. Nothing is written then, and the program can choose:
+ * - Keep both: make a full save to another path.
+ * - Keep what is there: clear kPDDocModified, and let PDDocSync read it. The document's changes are dropped.
+ * - Keep the document: make a full save to the path of its file, with kPDSaveAdopt. What another program has
+ *   put into the update file no longer fits then; delete that file.
  *
  * Also raises kBXErrNotPermitted, the errors of files, and kBXErrBadParameter for a new document without a
  * path, and while the document is being saved: in its callbacks and notifications, up to DocDidSave, where

@@ -8,6 +8,7 @@
 #include "objects/strings.h"
 #include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
+#include "objects/xref/open.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/limits.h"
@@ -280,6 +281,10 @@ void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMo
   KelWriteTrailerEntries(writer, doc, true, mode == kelNoPreviousNorRoot);
   if (size && mode == kelPreviousPlaceholder) StmWriteCString(*target, "/Prev           ");
   if (size && mode == kelPreviousOffset) StmPrintf(*target, "/Prev %U ", previous);
+  if (doc->file && doc->save && doc->save->flags & KelSaveFlagUpdateFile) {
+    StmPrintf(*target, "/BaseXRef %U/UpdateID", KelDocLastXrefOffset(doc));
+    KelWriteHexString(writer, doc->updateID);
+  }
   StmWriteLine(*target, ">>");
 }
 

@@ -315,6 +315,12 @@ void KelDocInstallLazyXref(KelXRefSection& section) {
   doc->lazy.count = section.firstCount;
 }
 
+uint64_t KelDocLastXrefOffset(KelDoc doc) {
+  if (!doc->newestSection) return doc->fileMark.length();
+  /* In a linearized file, the newest section comes first. */
+  return std::max(doc->newestPosition, previousOffset(*doc->newestSection));
+}
+
 void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset) {
   KelXRefSection* section = KelDocGetXrefSection(doc, offset);
   takeNewest(doc, section);

@@ -25,6 +25,10 @@ KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
 /* Enumerates the entries of a section, after those of its XRefStm; false when the sink stopped it. */
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
 
+/* Returns the file offset of the last cross-reference section, or the file's length if the document was
+ * repaired. Each update of the file changes it, but one that broke off does not. */
+uint64_t KelDocLastXrefOffset(KelDoc doc);
+
 /* Binds the document to the file that a save has written, whose newest section is at `offset`. */
 void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
 void KelDocLoadXrefAtStoredPos(KelDoc doc);

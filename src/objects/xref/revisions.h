@@ -39,6 +39,8 @@ std::unique_ptr<KelRevisionCut> KelDocDropRevisions(KelDoc doc, BXFile file, uin
 
 /* The header of an update file. */
 inline constexpr std::string_view kelUpdateHeader = "%PDFUpdate-1.6";
+/* The length of its UpdateID in bytes: half of a changing ID, which must still differ from all others. */
+inline constexpr size_t kelUpdateIDSize = 8;
 /* Merges an update file, whose objects take the place of the document's. The key of an
  * encrypted document must be set. False when the stream is no update file. */
 BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update);

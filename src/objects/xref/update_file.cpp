@@ -109,6 +109,20 @@ class KelUpdateFileSource final : public KelXRefSink {
   Vector<KelObj> streams_;
 };
 
+/* Whether the document's file is as it was when the update was made. The objects of an update fit no other
+ * state of it. Not every program gives a changed file a new ID, and some files have none, so the last
+ * cross-reference section must be where it was too. */
+bool isMadeFor(KelDoc doc, ObjValue trailer) {
+  const ObjValue base = trailer.Get("BaseXRef"), id = trailer.Get("ID");
+  if (!base.IsNotNull()) return true; /* earlier versions of the library did not write it */
+  const std::string_view changingID = id.IsNotNull() ? id.GetAt(1).AsString() : std::string_view();
+  return base.AsUInt64() == KelDocLastXrefOffset(doc) && changingID == doc->changingID;
+}
+
+/* Whether the document's file already has the changes of the update. A program that was killed while it saved
+ * them into that file did not empty the update file. */
+bool isSaved(KelDoc doc) { return !doc->updateID.empty() && doc->changingID.starts_with(doc->updateID); }
+
 /* Takes Root, Info and Encrypt from the update's trailer. Raises unless it has a Root, and has Encrypt
  * exactly when the document is encrypted. */
 void takeTrailer(KelDoc doc, ObjValue trailer) {
@@ -127,7 +141,15 @@ void merge(KelDoc doc, uint64_t offset, UpdateScope& scope) {
   for (bool newest = true; offset; newest = false) {
     require(seen.insert(offset).second, err::badXrefEntry);
     std::unique_ptr<KelXRefSection> section = KelXRefTableSectionNew(doc, offset, offset);
-    if (newest) takeTrailer(doc, section->trailer.value());
+    if (newest) {
+      const ObjValue trailer = section->trailer.value(), id = trailer.Get("UpdateID");
+      if (id.IsNotNull()) doc->updateID = id.AsString().substr(0, kelUpdateIDSize);
+      if (!isMadeFor(doc, trailer)) {
+        require(isSaved(doc), err::fileChanged);
+        return;
+      }
+      takeTrailer(doc, trailer);
+    }
     section->Enumerate(sink);
     ObjValue previous = section->trailer.value().Get("Prev");
     offset = previous.IsNotNull() ? previous.AsUInt64() : 0;

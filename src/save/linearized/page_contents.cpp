@@ -9,6 +9,7 @@
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
 #include "objects/walks/guarded_walks.h"
+#include "save/change_watch.h"
 #include "save/linearized/classifier.h"
 #include "support/atoms.h"
 #include "support/limits.h"
@@ -80,6 +81,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
+  const UncountedChanges uncounted(doc_);
   BXAtom filter =
       !(compression_ & kPDSaveNoLZW) && LinUsesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;
   IOStm content = KelContentsOpenStm(contents);

@@ -8,6 +8,7 @@
 #include "objects/entries.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
+#include "save/change_watch.h"
 #include "save/linearized/classifier.h"
 #include "save/saver.h"
 #include "support/atoms.h"
@@ -147,6 +148,7 @@ void LinPushDownAttributes(KelDoc doc, KelObj node, bool isPage, InheritedValues
 void PDLinStateRec::LinNormalizePageTree() {
   KelObj root = KelDictGet(doc_.catalog, atoms::Pages);
   if (!isDict(root)) return;
+  const UncountedChanges uncounted(doc_);
   TraverseList::Scope scope(visited_);
   struct Node {
     KelObj obj;
@@ -266,6 +268,7 @@ bool PDLinStateRec::isDangling(KelObj action) {
  * cannot be read stays. */
 void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
   if (!isDict(holder)) return;
+  const UncountedChanges uncounted(doc_);
   for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {
     bool dead = false;
     unlessDamaged([&] {

@@ -6,6 +6,7 @@
 
 #include "support/extensions/extension_unload.h"
 #include "support/files/file_classes.h"
+#include "support/files/local/local.h"
 #include "support/files/open_file.h"
 #include "support/thread_block.h"
 
@@ -176,7 +177,7 @@ BXErrorCode BXFileRename(BXFile file, BXPathName newPath) {
   return 0;
 }
 
-BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
+BXErrorCode BXFileReplace(BXFile file, BXPathName target, BXFile old) {
   BXFileRec& open = openFile(file);
   require(target);
   if (BXErrorCode code = BXFileHardFlush(file)) return code;
@@ -188,7 +189,11 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
   }
   PathName copy(target, open.fileSys);
   open.position = unknownPosition;
-  if (BXErrorCode code = replace(open.handle, open.path, target)) return code;
+  const BXFileRec* replaced = findFile(old);
+  const bool canTell = replaced && replaced->fileSys == open.fileSys && open.fileSys == BXGetDefaultFileSys();
+  const BXErrorCode code = canTell ? local::replaceOnly(replaced->handle, open.handle, open.path, target)
+                                   : replace(open.handle, open.path, target);
+  if (code) return code;
   open.mode = kBXFileRead;
   std::swap(open.path, copy->path);
   return 0;

@@ -20,8 +20,11 @@ BXErrorCode BXFileCloseAndRemove(BXFile file);
  * target's path and access rights.
  *
  * Both files must be in one folder (see BXFileSysGetTempPathName). If a client's file system has no
- * `replace` procedure, two renames are used, and the old file has a temporary name between them. */
-BXErrorCode BXFileReplace(BXFile file, BXPathName target);
+ * `replace` procedure, two renames are used, and the old file has a temporary name between them.
+ *
+ * If `old` is given, it is open and was at `target`. Returns err::fileChanged if another program has put a
+ * new file there since. Only the default file system can tell. */
+BXErrorCode BXFileReplace(BXFile file, BXPathName target, BXFile old = nullptr);
 
 /* These two return the result of the file system's `getFileFlags` or `getStatus`; 0 if it has none. */
 extern "C" uint32_t BXFileGetFlags(BXFile file);

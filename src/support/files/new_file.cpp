@@ -35,8 +35,8 @@ NewFile::~NewFile() {
   ignoreErrors([&] { (inPlace_ ? BXFileClose : BXFileCloseAndRemove)(file_); });
 }
 
-void NewFile::TakePlace() {
-  BXErrorCode code = BXFileReplace(file_, target_.Get());
+void NewFile::TakePlace(BXFile old) {
+  BXErrorCode code = BXFileReplace(file_, target_.Get(), old);
   if (code == err::fileCutOff) BXFileClose(Release()); /* the only complete file */
   raiseIf(code);
   inPlace_ = true;

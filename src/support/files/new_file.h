@@ -16,8 +16,9 @@ class NewFile : NotCopied {
   ~NewFile(); /* removes a file that has not replaced its target */
 
   BXFile Get() const { return file_; }
-  /* Moves the file to the target's path, replacing what is there. The file stays open. */
-  void TakePlace();
+  /* Moves the file to the target's path, replacing what is there. The file stays open. For `old` see
+   * BXFileReplace. */
+  void TakePlace(BXFile old = nullptr);
   /* Gives up ownership of the open file. */
   BXFile Release() { return std::exchange(file_, nullptr); }
 

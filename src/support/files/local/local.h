@@ -59,6 +59,9 @@ BXErrorCode rename(BXMDFile* handle, BXPathName oldPath, BXPathName newPath);
 
 /* replace.cpp */
 BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target);
+/* As replace, but returns err::fileChanged unless the open file `old` is at `target`. A null `old` stands for
+ * any file. */
+BXErrorCode replaceOnly(BXMDFile old, BXMDFile handle, BXPathName path, BXPathName target);
 
 /* folders.cpp */
 BXErrorCode remove(BXPathName path);

@@ -55,8 +55,13 @@ int becomeReader(OpenFile& open, const char* path) {
   return error ? error : os::lock(open.file.get(), false);
 }
 
-/* Moves the file at `path` to `target`, and deletes the old target once the folder is on disk. */
-int trade(const char* path, const char* target) {
+/* Moves the file at `path` to `target`, and deletes the old target once the folder is on disk. Returns ESTALE
+ * if that is not the open file `old`, unless `old` is null. */
+int trade(const char* path, const char* target, BXMDFile old) {
+  const auto isOld = [&](const char* place) {
+    return !old || os::isSame(OpenFile::of(old).file.get(), place);
+  };
+  if (!isOld(target)) return ESTALE;
   std::string folder = Path(target).parent_path();
   int error = os::exchange(path, target);
   if (error == EINVAL) { /* RENAME_EXCHANGE is unsupported: use a plain rename, which cannot be undone */
@@ -65,7 +70,8 @@ int trade(const char* path, const char* target) {
     return 0;
   }
   if (error) return error;
-  error = os::syncFolder(folder.c_str());
+  /* Look again: another program may have replaced the target just before. */
+  error = isOld(path) ? os::syncFolder(folder.c_str()) : ESTALE;
   if (error) {
     os::exchange(path, target);
   } else {
@@ -103,29 +109,34 @@ BXErrorCode copyInto(int from, const char* path, const char* target) {
 }  // namespace
 
 BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
+  return replaceOnly(nullptr, handle, path, target);
+}
+
+BXErrorCode replaceOnly(BXMDFile old, BXMDFile handle, BXPathName path, BXPathName target) {
   OpenFile& open = OpenFile::of(handle);
   std::string place = realPath(target);
   String newPath = textOf(target);
   bool made = false;
-  os::Descriptor old;
-  int error = openTarget(place.c_str(), made, old);
+  os::Descriptor there;
+  int error = openTarget(place.c_str(), made, there);
   if (!error && open.mode & kBXFileUnnamed) {
     error = os::giveName(open.file, textOf(path));
     if (!error) open.mode &= ~kBXFileUnnamed;
   }
-  if (!error) error = copyRights(old.get(), open.file.get());
+  if (!error) error = copyRights(there.get(), open.file.get());
   if (!error) error = os::sync(open.file.get());
   if (!error) error = becomeReader(open, textOf(path));
   if (!error) {
-    error = trade(textOf(path), place.c_str());
+    error = trade(textOf(path), place.c_str(), made ? nullptr : old);
     if (!made && cannotTradeNames(error)) {
       if (BXErrorCode code = copyInto(open.file.get(), textOf(path), place.c_str())) return code;
       error = becomeReader(open, place.c_str());
       unlink(textOf(path));
     }
   }
-  if (error && made && old) unlink(place.c_str());
+  if (error && made && there) unlink(place.c_str());
   if (error == EPERM || error == EACCES) return err::fileReadOnly;
+  if (error == ESTALE) return err::fileChanged;
   if (!error) open.path = std::move(newPath);
   return codeForErrno(error);
 }
