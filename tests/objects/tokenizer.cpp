@@ -114,7 +114,7 @@ TEST(Tokenizer, EndsWhereTheDataHasNoEnd) {
     static int32_t read(void* buffer, int32_t size, void* start) {
       auto& text = *static_cast<std::string_view*>(start);
       memset(buffer, ' ', static_cast<size_t>(size));
-      memcpy(buffer, text.data(), text.size());
+      text.copy(static_cast<char*>(buffer), text.size());
       text = {};
       return size;
     }
