@@ -11,13 +11,14 @@ void RectAddPoint(FloatRect& box, BXRealPoint point) {
          std::max(box.y1, point.y)};
 }
 
-/* Whether two rectangles lie side by side and are equally long there. Producers round coordinates. */
+/* Whether two rectangles lie side by side and begin or end alike there. Producers round coordinates. */
 bool shareSide(const FloatRect& a, const FloatRect& b) {
   constexpr float roundingError = 0.02F; /* of the width or height */
   const float x = roundingError * (a.x1 - a.x0), y = roundingError * (a.y1 - a.y0);
+  const float gap = std::min({x, y, 0.2F}); /* wider ones are the lines of a table */
   const auto near = [](float first, float second, float most) { return std::fabs(first - second) <= most; };
-  return (near(a.y0, b.y0, y) && near(a.y1, b.y1, y) && (near(a.x1, b.x0, x) || near(a.x0, b.x1, x))) ||
-         (near(a.x0, b.x0, x) && near(a.x1, b.x1, x) && (near(a.y1, b.y0, y) || near(a.y0, b.y1, y)));
+  return ((near(a.y0, b.y0, y) || near(a.y1, b.y1, y)) && (near(a.x1, b.x0, gap) || near(a.x0, b.x1, gap))) ||
+         ((near(a.x0, b.x0, x) || near(a.x1, b.x1, x)) && (near(a.y1, b.y0, gap) || near(a.y0, b.y1, gap)));
 }
 
 }  // namespace
