@@ -194,7 +194,8 @@ TEST(Running, ThinOutlinesOfLettersStayThin) {
                {"a check box", text + ".1 w 4 5 7 7 re S", false},
                {"an open line", text + ".1 w 4 5 m 12 5 l S", false},
                {"an underline", text + ".1 w 4 5 m 12 5 l h S", false},
-               {"a drawing over a watermark", "BT /H 200 Tf -20 -20 Td (    )Tj ET " + triangle, false}};
+               {"a drawing over a watermark", "BT /H 200 Tf -20 -20 Td (    )Tj ET " + triangle, false},
+               {"beside sloping text", "BT /H 9 Tf .7 .7 -.7 .7 3 1 Tm (      )Tj ET " + triangle, false}};
   for (const auto& test : cases) {
     DrawnPage page(
         test.content, "/XObject<</X 11 0 R>>",

@@ -7,10 +7,16 @@
 namespace tovk {
 namespace {
 
-/* Returns about where the text from the current position to `end` lies, in base space. */
+/* Returns about where the text from the current position to `end` lies, in base space. Sloping text gets no
+ * bounds: they would hold much besides the text. */
 graphics::Rect lineBounds(const IEGStateRec& state, graphics::Point end) {
   constexpr graphics::Rect letter = {-0.1, -0.3, 0.1, 1.1}; /* around its origin; in units of the font size */
-  const graphics::Rect first = IPTextGetRenderingMatrix(state.text).map(letter);
+  constexpr double steepest = 0.05;
+  const graphics::Matrix toUser = IPTextGetRenderingMatrix(state.text);
+  const auto [across, up] = state.ctm.mapVector({toUser.a, toUser.b});
+  const auto [least, most] = std::minmax({std::fabs(across), std::fabs(up)});
+  if (least > steepest * most) return noBounds;
+  const graphics::Rect first = toUser.map(letter);
   const graphics::Point advance = end - state.text.position;
   return state.ctm.map(
       unite(first, {first.x0 + advance.x, first.y0 + advance.y, first.x1 + advance.x, first.y1 + advance.y}));
