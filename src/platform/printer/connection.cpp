@@ -308,8 +308,8 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   /* Cancel the job on failure, or the printer stays busy. The connection may be closed, or in the middle of
    * the document, so this needs a new one. */
   auto cancel = onFailure([&] {
-    cups().httpReconnect2(http, 1000 * cancelSeconds, nullptr);
-    cups().cupsCancelDestJob(http, destination, job);
+    if (cups().httpReconnect2(http, 1000 * cancelSeconds, nullptr) == 0)
+      cups().cupsCancelDestJob(http, destination, job);
   });
 
   Patience patience = {isCanceled, Clock::now() + longestAnswer};
@@ -318,22 +318,32 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job,
                                                       ticket.title.c_str(), mimeType, 0, nullptr, true);
   char block[1 << 15];
+  auto asked = Clock::now();
   while (status == HTTP_STATUS_CONTINUE) {
     const size_t size = document.Read(block, sizeof block);
     if (size == 0) break;
     patience.end = Clock::now() + longestPause;
     status = cups().cupsWriteRequestData(http, block, size);
+    /* A printer that takes the document steadily never lets libcups time out. */
+    if (Clock::now() - asked >= retryInterval) {
+      require(!isCanceled(), err::userCanceled);
+      asked = Clock::now();
+    }
   }
   raiseIf(patience.error);
   require(status == HTTP_STATUS_CONTINUE, err::writeError);
 
-  /* Not cupsFinishDestDocument: if the printer gives no answer, that returns the status of the request
-   * before. */
+  /* cupsFinishDestDocument would take silence for the answer to the request before, and cupsGetResponse gives
+   * up when an answer that has begun pauses for one timeout. */
   patience.end = Clock::now() + longestAnswer;
-  ipp_t* answer = cups().cupsGetResponse(http, resource_.c_str());
+  cups().httpWrite2(http, "", 0);
+  while (status == HTTP_STATUS_CONTINUE) status = cups().httpUpdate(http);
+  cups().httpSetTimeout(http, longestWait.count(), Patience::lasts, &patience);
+  ipp_t* answer = cups().ippNew();
   const auto release = onExit([&] { cups().ippDelete(answer); });
+  const bool complete = status == HTTP_STATUS_OK && cups().ippRead(http, answer) == IPP_STATE_DATA;
   raiseIf(patience.error);
-  require(answer && cups().ippGetStatusCode(answer) < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
+  require(complete && cups().ippGetStatusCode(answer) < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
 }
 
 }  // namespace tovk::printer
