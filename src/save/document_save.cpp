@@ -141,6 +141,7 @@ void DocumentSave::run() {
   const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
   if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);
   optimize();
+  const String formerUpdateID = kel_->updateID;
   {
     const UncountedChanges scope(doc_);
     updateMetadata();
@@ -148,6 +149,7 @@ void DocumentSave::run() {
     if (kind == whole) makeEncryptDict();
   }
   BXErrorCode code = attempt([&] { write(kind); });
+  if (code) kel_->updateID = formerUpdateID; /* the update file is as it was */
   bool adopted = !code && kind != updateFile && adopts_;
   if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) {
     const UncountedChanges scope(doc_);
