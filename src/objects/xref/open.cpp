@@ -163,9 +163,12 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
  * all records are then those of the next objects. */
 void checkObject0(KelDoc doc) {
   if (doc->firstPageSection || doc->lazy.count == 0) return; /* the table may not have arrived yet */
-  KelXRefEntry entry = {};
-  unlessDamaged([&] { entry = KelDocReadLazyEntry(doc, 0); });
-  require(entry.type != 1 || KelDocNumberAt(doc, entry.second) != 1, err::needsRepair);
+  auto leadsTo1 = [&](uint32_t number) {
+    KelXRefEntry entry = {};
+    if (number < doc->lazy.count) unlessDamaged([&] { entry = KelDocReadLazyEntry(doc, number); });
+    return entry.type == 1 && KelDocNumberAt(doc, entry.second) == 1;
+  };
+  require(!leadsTo1(0) || leadsTo1(1), err::needsRepair);
 }
 
 /* Raises unless the catalog and the root of the page tree can be loaded as dictionaries. Objects in the

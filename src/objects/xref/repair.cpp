@@ -373,6 +373,10 @@ bool Repair::takeRoot() {
       takeID();
       takeAnyID();
     }
+    /* The trailer may break off before its Info. findInfo() would find a newer one. */
+    auto hasInfo = [&] { return !found_.infos.empty() || doc_->info.indirect || isDict(doc_->info); };
+    while (!hasInfo() && ++trailer != found_.trailers.rend())
+      if (readTrailer(*trailer)) doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
     return true;
   }
   return false;
