@@ -144,7 +144,8 @@ void Repair::indexObjStm(uint32_t number) {
   ObjParser pairs(isEncrypted() ? KelStreamGetDataStm(KelDocGetObjByID(doc_, static_cast<int32_t>(number)),
                                                       KelStmModeDecodedOwnData)
                                 : KelOpenParsedStream(doc_, tree_));
-  pairs.stream->mostBytes = KelDocLimit(doc_, limits::contentBytes);
+  /* Without filters, these are the bytes of the file itself, whose other readers need them all. */
+  if (pairs.stream != doc_->input) pairs.stream->mostBytes = KelDocLimit(doc_, limits::contentBytes);
   ObjParserToken object, offset;
   for (uint32_t index = 0; index < count && pairsLeft_ > 0; ++index, --pairsLeft_) {
     ObjParserNextToken(pairs, object);
