@@ -23,8 +23,7 @@ constexpr BXAtom categories[] = {atoms::ExtGState, atoms::ColorSpace, atoms::Pat
 /* Adds to `names` every name that occurs in the content stream, without its slash. */
 void collectNames(KelObj stream, KelObj pageResources, Set<String>& names) {
   const KelDoc doc = KelObjGetDoc(stream);
-  const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-  content->mostBytes = KelDocLimit(doc, limits::contentBytes);
+  const IOStm content = KelStreamOpenTokens(stream);
   KelToken token;
   token.acceptsLongNames = token.guesses = true; /* viewers go on behind a malformed token too */
   for (KelReadToken(*content, true, token); token.type != KelTokenNone; KelReadToken(*content, true, token)) {
@@ -90,8 +89,7 @@ Vector<KelObj> appearancesOf(KelObj page) {
 Set<String> namesFoundIn(KelObj stream, const Set<String>& names) {
   constexpr std::string_view delimiters("\0\t\n\f\r ()<>[]{}/%", 16);
   Set<String> found;
-  const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-  content->mostBytes = KelDocLimit(KelObjGetDoc(stream), limits::contentBytes);
+  const IOStm content = KelStreamOpenTokens(stream);
   int byte = content->GetByte();
   while (byte >= 0) {
     const bool beginsName = byte == '/';

@@ -5,7 +5,6 @@
 #include "content/kel_copy.h"
 #include "objects/document.h"
 #include "objects/streams/stream.h"
-#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -129,12 +128,7 @@ bool PDEContentWriterState::mayUseInheritedFont(PDEXObjectRec& form) {
   if (!isNull(dictOf(dictOf(stream, atoms::Resources), atoms::Font))) return false;
   const auto [known, isNew] = formsWithText_.try_emplace(KelObjIdentity(stream), false);
   bool& hasText = known->second;
-  if (isNew)
-    unlessDamaged([&] {
-      const IOStm content = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-      content->mostBytes = KelDocLimit(doc_, limits::contentBytes);
-      hasText = holdsBeginText(*content);
-    });
+  if (isNew) unlessDamaged([&] { hasText = holdsBeginText(*KelStreamOpenTokens(stream)); });
   return hasText;
 }
 

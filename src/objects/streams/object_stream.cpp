@@ -31,12 +31,6 @@ uint64_t readCount(ObjParser& parser) {
   return static_cast<uint64_t>(token.integer);
 }
 
-IOStm openObjStm(KelObj stream) {
-  const IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-  data->mostBytes = KelDocLimit(KelObjGetDoc(stream), limits::contentBytes);
-  return data;
-}
-
 /* Restores what a wrong byte has taken from the dictionary of an object stream; otherwise all its members
  * would be lost. The list at the beginning of the data shows how many there are, and where the first one
  * begins. */
@@ -48,7 +42,7 @@ void mendDictionary(KelObj stream, KelObj dict) {
     if (isZlibHeader(first, data->GetByte())) putName(dict, atoms::Filter, atoms::FlateDecode);
   }
   if (isInteger(KelDictGet(dict, atoms::N)) && isInteger(KelDictGet(dict, atoms::First))) return;
-  ObjParser parser(openObjStm(stream));
+  ObjParser parser(KelStreamOpenTokens(stream));
   ObjParserToken number, offset;
   for (int32_t count = 0;; ++count) {
     ObjParserNextToken(parser, number);
@@ -147,7 +141,7 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   const KelStreamRec& record = KelObjStmGetRec(stream);
   const KelObjView view = KelObjResolve(stream, kelStream);
   KelObjEntryLock lock(view.entry);
-  const IOStm source = openObjStm(stream);
+  const IOStm source = KelStreamOpenTokens(stream);
   KelReadScope scope(view.doc, *source, 0);
   String bytes;
   const uint8_t* piece = nullptr;
@@ -210,7 +204,7 @@ void loadWaitingMembers(KelObj stream, void (*load)(KelIndirectEntry* entry, Obj
   const KelObjView view = KelObjResolve(stream, kelStream);
   KelObjEntryLock lock(view.entry);
   KelObjCollection collection = KelObjStmGetCollection(view.doc, view.obj, record);
-  IOStm data = openObjStm(stream);
+  IOStm data = KelStreamOpenTokens(stream);
   KelReadScope scope(view.doc, *data, 0);
   ObjParser parser(data);
   BXErrorCode failure = 0;

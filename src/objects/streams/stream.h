@@ -47,6 +47,9 @@ bool KelStreamIsObjStm(KelObj obj);
 inline bool isFileStructure(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 /* Opens the data for reading. `mode` is one of the KelStmMode values of tovk/kel.h. */
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
+/* Opens the stream's own decoded data for a reader of tokens, who stops at limits::contentBytes: see
+ * BXStmRec::mostBytes. */
+IOStm KelStreamOpenTokens(KelObj stream);
 /* Reads up to `size` bytes from the start of the decoded data, and returns how many it read. Nothing in the
  * library calls it. */
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size);

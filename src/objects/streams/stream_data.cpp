@@ -4,6 +4,7 @@
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 #include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
@@ -79,6 +80,12 @@ IOStm KelStreamGetDataStm(KelObj obj, uint32_t mode) {
   if (KelObjIsNull(fileSpec)) return KelStreamOpenData(view, form);
   IOStm external = KelOpenExternalData(view.doc, fileSpec);
   return form == decoded ? KelStreamOpenExternalFilters(view.doc, dict, external) : external;
+}
+
+IOStm KelStreamOpenTokens(KelObj stream) {
+  const IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  data->mostBytes = KelDocLimit(KelObjGetDoc(stream), limits::contentBytes);
+  return data;
 }
 
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size) {
