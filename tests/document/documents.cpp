@@ -419,6 +419,15 @@ std::string packetWith(const std::string& properties) {
          properties + "</rdf:Description></rdf:RDF>";
 }
 
+TEST(Metadata, AClientMayReplaceTheStream) {
+  PDDoc doc = PDDocCreate();
+  PDDocSetInfo(doc, "Title", "Old", 3);
+  TextHolder packet(BXTextFromUnicode(packetWith("<n:a xmlns:n='urn:n'>new</n:a>").c_str(), kBXTextUTF8));
+  KelDictSetXAPMetadata(KelDocGetRoot(PDDocGetKelDoc(doc)), packet.get());
+  EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "new");
+  PDDocClose(doc);
+}
+
 TEST(Metadata, PacketsMayBeInAnyUnicodeEncoding) {
   const std::string text = packetWith("<n:a xmlns:n='urn:n'>caf\xC3\xA9</n:a>");
   const String16 units = readUnicode(text, kBXTextUTF8);

@@ -24,6 +24,7 @@ constexpr int32_t defaultPadding = 2048; /* bytes of white space that let a pack
 /* The document's parsed XMP, cached on first use. */
 struct Metadata : DocumentPart {
   std::unique_ptr<TXMPMeta> xmp;
+  KelObj source = {};  /* the catalog's Metadata entry that `xmp` stands for */
   KelObj written = {}; /* the Metadata stream that the last save made */
 };
 
@@ -291,6 +292,7 @@ void PDDocWriteMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const Metadata
   const KelObj stream = PDDocNewMetadataStream(doc.kel, packet, options.inClear);
   KelObj old = KelDictGet(doc.catalog, atoms::Metadata);
   KelDictPut(doc.catalog, atoms::Metadata, stream);
+  metadataOf(doc).source = stream;
   KelObj written = std::exchange(metadataOf(doc).written, stream);
   if (isStream(old) && KelObjEqual(old, written)) KelObjDestroy(old);
 }
@@ -311,6 +313,7 @@ void PDDocLoadXMPMeta(PDDocRec& doc) {
     if (isNull(stream) || PDDocInfoIsNewerThanXMP(doc, *xmp)) PDDocCopyInfoToXMP(doc, *xmp);
   });
   metadataOf(doc).xmp = std::move(xmp);
+  metadataOf(doc).source = stream;
 }
 
 }  // namespace
@@ -325,6 +328,8 @@ KelObj PDDocGetOrCreateInfoDict(PDDoc doc) {
 
 TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   Metadata& metadata = metadataOf(*doc);
+  /* A client may have replaced the stream, as KelDictSetXAPMetadata does. */
+  if (!KelObjEqual(KelDictGet(doc->catalog, atoms::Metadata), metadata.source)) metadata.xmp.reset();
   if (!metadata.xmp) PDDocLoadXMPMeta(*doc);
   return metadata.xmp.get();
 }
@@ -441,6 +446,7 @@ void PDDocSetXAPMetadata(PDDoc doc, BXText text) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(text);
     metadataOf(it).xmp = std::make_unique<TXMPMeta>(BXTextToUnicodeString(text));
+    metadataOf(it).source = KelDictGet(it.catalog, atoms::Metadata);
     PDDocReplaceInfoFromXMP(it, *metadataOf(it).xmp);
     KelDocSetDirty(it.kel, true);
     BXNotifyDocDidChangeMetadata(doc, text);
