@@ -362,15 +362,17 @@ TEST(Documents, MayCloseWhileTheyAreCounted) {
 }
 
 TEST(Metadata, KeywordsOfBothSidesMerge) {
-  PDDoc doc = PDDocCreate();
-  PDDocSetInfo(doc, "Keywords", "a, b", 4);
-  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
-  xmp.SeparateArrayItems(xmp::dublinCore, "subject", "b; c");
-  TextHolder merged(PDDocGetMergedXAPKeywords(doc));
-  EXPECT_EQ(BXTextToUnicodeString(merged.get()), "a; b; c");
-  PDDocMergeXAPKeywords(doc);
-  EXPECT_EQ(info(doc, "Keywords"), "a; b; c");
-  PDDocClose(doc);
+  for (const char* subject : {"b; c", "\"a, b, c\""}) {
+    PDDoc doc = PDDocCreate();
+    PDDocSetInfo(doc, "Keywords", "a, b", 4);
+    TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+    xmp.SeparateArrayItems(xmp::dublinCore, "subject", subject);
+    TextHolder merged(PDDocGetMergedXAPKeywords(doc));
+    EXPECT_EQ(BXTextToUnicodeString(merged.get()), "a; b; c");
+    PDDocMergeXAPKeywords(doc);
+    EXPECT_EQ(info(doc, "Keywords"), "a; b; c");
+    PDDocClose(doc);
+  }
 }
 
 TEST(Metadata, KeywordsWithSeparatorsStayWhole) {
@@ -378,7 +380,7 @@ TEST(Metadata, KeywordsWithSeparatorsStayWhole) {
   const std::string keywords = "\"Paris, France\"; Rome; \"5\"\" disk; new\"";
   PDDocSetInfo(doc, "Keywords", keywords.data(), static_cast<int32_t>(keywords.size()));
   TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
-  xmp.SeparateArrayItems(xmp::dublinCore, "subject", "\"Oslo; Norway\"");
+  xmp.SeparateArrayItems(xmp::dublinCore, "subject", "Rome; \"Oslo; Norway\"");
   for (int merge = 0; merge < 2; ++merge) {
     PDDocMergeXAPKeywords(doc);
     EXPECT_EQ(info(doc, "Keywords"), keywords + "; \"Oslo; Norway\"");

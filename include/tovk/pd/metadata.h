@@ -96,7 +96,8 @@ TOVK_API void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText pr
  * does. No object of the document changes. */
 TOVK_API void PDDocCalculateImplicitMetadata(PDDoc doc);
 /* Returns the keywords of the information dictionary, pdf:Keywords and dc:subject, each once, separated by a
- * semicolon and a space. One that has a comma, a semicolon or a quote itself is in quotes. */
+ * semicolon and a space. One that has a comma, a semicolon or a quote itself is in quotes. If dc:subject has
+ * only one item, that may be a list of keywords too. */
 TOVK_API BXText PDDocGetMergedXAPKeywords(PDDoc doc);
 /* Stores the result of PDDocGetMergedXAPKeywords in the information dictionary, pdf:Keywords and dc:subject.
  * Raises kBXErrNotPermitted. */

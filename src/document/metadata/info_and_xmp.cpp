@@ -516,8 +516,13 @@ String mergedKeywords(PDDocRec& doc) {
   if (isString(keywords)) add(pdfTextToUTF8(stringBytes(keywords)));
   if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
     add(XMLNameEscaper(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")).Unescape());
-    for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject"))
-      add(quotedKeyword(XMLNameEscaper(subject).Unescape()));
+    const Vector<String> subjects = xmp->GetItems(xmp::dublinCore, "subject");
+    for (const String& subject : subjects) {
+      const String word = XMLNameEscaper(subject).Unescape();
+      /* Many programs write the whole list as the only item. */
+      const bool mayBeList = subjects.size() == 1 && word.find('"') == word.npos;
+      if (!seen.contains(word)) add(mayBeList ? word : quotedKeyword(word));
+    }
   }
   String text;
   for (const String& word : merged) text += (text.empty() ? "" : "; ") + quotedKeyword(word);
