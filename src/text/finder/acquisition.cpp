@@ -5,6 +5,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "optional_content/error_codes.h"
 #include "support/errors.h"
 #include "text/engine/legacy_engine.h"
 #include "text/engine/word_builder.h"
@@ -107,7 +108,9 @@ WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) 
 
 PDOCContext orDefault(PDOCContext context, const PDWordFinderRec& finder) {
   require(finder.doc);
-  return context ? context : PDDocGetOCContext(finder.doc);
+  if (!context) return PDDocGetOCContext(finder.doc);
+  require(PDOCContextGetPDDoc(context) == finder.doc, err::differentDocuments);
+  return context;
 }
 
 /* The output parameters through which a client receives a word list. */
