@@ -291,7 +291,7 @@ TEST(Fonts, AttributesAndWidths) {
             std::tuple(51u, 639, 803, 627, 51));
   PDEFontGetAttrs(fontOf(ContentPage::cidFont).get(), &attrs, sizeof attrs);
   EXPECT_EQ(atomText(attrs.name), "Tall");
-  EXPECT_EQ(attrs.fontBBox.top, -780);
+  EXPECT_EQ(attrs.fontBBox.top, 120);
   KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atomFromText("Arial,Bold")));
   EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::font).get(), "A ", 2), 722 + 278);
   KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atoms::ZapfDingbats));

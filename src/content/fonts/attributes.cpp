@@ -10,9 +10,8 @@ static_assert(sizeof(PDEFontAttrs) == 108);
 
 constexpr uint32_t nonsymbolic = 0x20;
 
-/* Default glyph boxes, in thousandths of the font size, for fonts without a usable FontBBox. */
-constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
-constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
+/* The glyph box, in thousandths of the font size, of a font without a usable FontBBox. */
+constexpr PDEDoubleRect defaultBox = {0, -500, 1000, 1000};
 
 /* The attributes of the standard 14 fonts, in the order of standardFonts(). They differ a little from the
  * published metrics, which standardFonts() has and PDFontGetMetrics returns. */
@@ -54,7 +53,7 @@ PDEDoubleRect fontBox(const PDEFontRec& font) {
     return standardAttributesOf(*font.standardFont).box;
   const bool isType3 = font.subtype == atoms::Type3;
   auto box = PDEKelArrayToRect(entryOf(isType3 ? font.kelObj() : describingDict(font), atoms::FontBBox));
-  if (!box || box->empty()) return font.isVertical ? verticalBox : horizontalBox;
+  if (!box || box->empty()) return defaultBox;
   return isType3 ? (PDEFontGetType3Matrix(font) * PDEDoubleMatrix{1000, 0, 0, 1000, 0, 0}).map(*box) : *box;
 }
 
@@ -63,8 +62,8 @@ PDEDoubleRect fontBox(const PDEFontRec& font) {
 PDEDoubleRect boxAtOrigin(const PDEFontRec& font, bool vertical) {
   const PDEDoubleRect box = fontBox(font);
   if (!vertical) return box;
-  return PDEDoubleMatrix{1, 0, 0, 1, -std::floor(box.width() / 2), -1000 * PDEFontGetVerticalOriginY(font)}
-      .map(box);
+  constexpr double halfWidth = 500; /* of a full-width glyph */
+  return PDEDoubleMatrix{1, 0, 0, 1, -halfWidth, -1000 * PDEFontGetVerticalOriginY(font)}.map(box);
 }
 
 void takeMetrics(const StandardFont& font, PDEFontAttrs& attrs) {
@@ -154,7 +153,7 @@ PDEFontAttrs attributesOf(const PDEFontRec& font) {
 
 const PDEDoubleRect& PDEFontRec::glyphBox() const {
   if (!glyphBox_ && unlessDamaged([&] { glyphBox_ = boxAtOrigin(*this, isVertical); }))
-    glyphBox_ = horizontalBox;
+    glyphBox_ = defaultBox;
   return *glyphBox_;
 }
 
