@@ -167,7 +167,7 @@ PDFileSpec PDFileSpecFromKelObj(KelObj obj) {
   });
 }
 
-KelObj PDFileSpecGetKelObj(PDFileSpec spec) { return PDFileSpecFromKelObj(spec); }
+KelObj PDFileSpecGetKelObj(PDFileSpec spec) { return spec; }
 
 PDDoc PDFileSpecGetDoc(PDFileSpec spec) {
   return edge([&] { return PDDocFromKelDoc(KelObjGetDoc(PDFileSpecFromKelObj(spec))); });

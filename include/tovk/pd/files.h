@@ -38,7 +38,7 @@ TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
 /* Returns the object as a file specification. Raises kBXErrBadFileSpec unless it is a string or a dictionary,
  * as do the functions below. */
 TOVK_API PDFileSpec PDFileSpecFromKelObj(KelObj obj);
-/* The string or dictionary. */
+/* The object itself. Raises nothing: it may be the null object of an action without a file. */
 TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
 /* The document that holds the file specification, without a new reference. */
 TOVK_API PDDoc PDFileSpecGetDoc(PDFileSpec spec);

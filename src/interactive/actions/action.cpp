@@ -157,7 +157,7 @@ PDAction PDActionNewFromDest(PDDoc doc, PDViewDest dest, PDDoc destDoc) {
 
 PDAction PDActionNewFromFileSpec(PDDoc doc, BXAtom subtype, PDFileSpec file) {
   return edge([&] {
-    return readAction([&] { return newActionWith(doc, subtype, atoms::F, PDFileSpecGetKelObj(file)); });
+    return readAction([&] { return newActionWith(doc, subtype, atoms::F, PDFileSpecFromKelObj(file)); });
   });
 }
 
