@@ -96,8 +96,9 @@ TOVK_API void PDEFontGetWidths(PDEFont font, int16_t widths[256]);
 TOVK_API int32_t PDEFontSumWidths(PDEFont font, const void* codes, int32_t length);
 /* Returns the number of bytes of the first code in `codes`, which are as PDETextAdd takes them. */
 TOVK_API int16_t PDEFontGetNumCodeBytes(PDEFont font, const void* codes, int32_t length);
-/* Stores the glyph name of each code of a simple font and returns true; `names` gets BXAtomNull where the
- * encoding has no names. Returns false for a Type 0 font, and stores nothing. */
+/* Stores the glyph name of each code of a simple font and returns true; `names` gets ".notdef" for a code
+ * without a glyph, and BXAtomNull when the encoding has no names. Returns false for a Type 0 font, and stores
+ * nothing. */
 TOVK_API BXBool PDEFontGetOneByteEncoding(PDEFont font, BXAtom names[256]);
 /* Translates `length` bytes of codes by the font's ToUnicode CMap, and stores up to `size` bytes of UTF-16BE
  * without a terminator. Codes that the CMap lacks add nothing. Always returns 0. Raises kBXErrBadParameter

@@ -2,10 +2,13 @@
 
 #include "content/borrowed_resources.h"
 #include "content/doc_data.h"
+#include "content/fonts/font_source.h"
 #include "content/fonts/pending_work.h"
 #include "content/kel_copy.h"
 #include "fonts/codes/font_cmaps.h"
+#include "fonts/records/standard_fonts.h"
 #include "objects/names.h"
+#include "support/strings.h"
 
 using namespace tovk;
 
@@ -26,6 +29,17 @@ CMapRef cmapOf(KelObj encoding) {
   if (cmap) return cmap;
   const bool vertical = isName(encoding) && atomText(KelNameValue(encoding)).ends_with('V');
   return PDCMapFromKelObj(nameObj(atomFromText(vertical ? "Identity-V" : "Identity-H")));
+}
+
+/* Returns the names of the font's own program for an encoding without a base; nullopt when there are none. */
+std::optional<gv::GlyphNames> namesOfProgram(PDEFontRec& font, const PDSysEncodingRec& encoding) {
+  std::optional<gv::GlyphNames> names;
+  const KelObj program = PDEFontGetFontFile(font);
+  if (font.source)
+    names = builtInNames(encoding, font.source->sysFont.get());
+  else if (isStream(program))
+    unlessDamaged([&] { names = builtInNames(encoding, PDSysFontCreateFromEmbeddedFont(program).get()); });
+  return names;
 }
 
 std::string_view textOf(BXAtom atom) { return atomText(atom == BXAtomNull ? atoms::empty : atom); }
@@ -209,10 +223,16 @@ BXBool PDEFontGetOneByteEncoding(PDEFont font, BXAtom names[256]) {
   return edge([&] {
     if (checked(font).isMultiByte()) return false;
     require(names);
-    PDSysEncodingRec& encoding = sysEncodingOf(*font);
-    const GlyphNameTable* table = PDSysEncodingGetGlyphNames(encoding.base ? *encoding.base : encoding);
-    for (size_t code = 0; code <= UINT8_MAX; ++code)
-      names[code] = table && (*table)[code] ? atomFromText((*table)[code]) : BXAtomNull;
+    PDSysEncodingRec& own = sysEncodingOf(*font);
+    PDSysEncodingRec& encoding = own.base ? *own.base : own;
+    const GlyphNameTable* table = PDSysEncodingGetGlyphNames(encoding);
+    const std::optional<gv::GlyphNames> ofProgram = namesOfProgram(*font, encoding);
+    if (!ofProgram && isBuiltIn(encoding) && font->standardFont)
+      table = &glyphNamesOf(font->standardFont->encoding); /* Symbol and ZapfDingbats have their own */
+    for (size_t code = 0; code <= UINT8_MAX; ++code) {
+      const std::string_view name = ofProgram ? (*ofProgram)[code] : viewOf(table ? (*table)[code] : nullptr);
+      names[code] = table ? atomFromText(name.empty() ? ".notdef" : name) : BXAtomNull;
+    }
     return true;
   });
 }

@@ -149,23 +149,6 @@ KelObj makeDifferences(const GlyphNameTable& names, KelDoc doc) {
 
 /* ---- Encodings of the font layer ---- */
 
-/* Returns, for each code, the glyph name from the font program's built-in encoding, overridden by
- * `encoding.differences`. Viewers read an Encoding without BaseEncoding in this way, so we measure and
- * embed the glyphs that they will show.
- *
- * Returns nullopt if `encoding` is not of the built-in kind, or if there is no font with built-in glyph
- * names. */
-std::optional<gv::GlyphNames> builtInNames(const PDSysEncodingRec& encoding, const PDSysFontRec* font) {
-  if (encoding.encodingKind != PDSysEncodingKind::builtIn || !font || !font->gvFont) return std::nullopt;
-  gv::GlyphNames names;
-  for (size_t code = 0; code < names.size(); ++code)
-    names[code] = font->gvFont->GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code));
-  if (std::ranges::all_of(names, &std::string::empty)) return std::nullopt;
-  for (size_t code = 0; encoding.differences && code < names.size(); ++code)
-    if (const char* name = (*encoding.differences)[code]) names[code] = name;
-  return names;
-}
-
 gv::EncodingRef oneByteGVEncoding(PDSysEncodingRec& encoding, const PDSysFontRec* font) {
   std::optional<gv::GlyphNames> names = builtInNames(encoding, font);
   if (!names) {
@@ -267,6 +250,17 @@ KelObj PDSysEncodingMakeKelObj(const PDSysEncodingRec& encoding, KelDoc doc) {
   KelDictPut(dict, atoms::BaseEncoding, base);
   KelDictPut(dict, atoms::Differences, makeDifferences(*encoding.differences, doc));
   return dict;
+}
+
+std::optional<gv::GlyphNames> builtInNames(const PDSysEncodingRec& encoding, const PDSysFontRec* font) {
+  if (encoding.encodingKind != PDSysEncodingKind::builtIn || !font || !font->gvFont) return std::nullopt;
+  gv::GlyphNames names;
+  for (size_t code = 0; code < names.size(); ++code)
+    names[code] = font->gvFont->GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code));
+  if (std::ranges::all_of(names, &std::string::empty)) return std::nullopt;
+  for (size_t code = 0; encoding.differences && code < names.size(); ++code)
+    if (const char* name = (*encoding.differences)[code]) names[code] = name;
+  return names;
 }
 
 gv::EncodingRef PDSysEncodingAcquireGVEncoding(PDSysEncodingRec& encoding, const PDSysFontRec* font) {

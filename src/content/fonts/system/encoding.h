@@ -91,6 +91,14 @@ const CMapRef& PDSysEncodingGetCMap(const PDSysEncodingRec& encoding);
  * and ".notdef" for unused codes. Built on first use. Null for CMaps and code pages. */
 const GlyphNameTable* PDSysEncodingGetGlyphNames(PDSysEncodingRec& encoding);
 
+/* Returns, for each code, the glyph name from the font program's built-in encoding, overridden by
+ * `encoding.differences`. Viewers read an Encoding without BaseEncoding in this way, so we measure and
+ * embed the glyphs that they will show.
+ *
+ * Returns nullopt if `encoding` is not of the built-in kind, or if there is no font with built-in glyph
+ * names. */
+std::optional<gv::GlyphNames> builtInNames(const PDSysEncodingRec& encoding, const PDSysFontRec* font);
+
 /* The Encoding entry for a font dictionary of `doc`. The null object for the built-in encoding without
  * differences, and for an embedded CMap. */
 KelObj PDSysEncodingMakeKelObj(const PDSysEncodingRec& encoding, KelDoc doc);
