@@ -153,12 +153,19 @@ const CMapRef& toUnicodeMapOf(PDEFontRec& font) {
   return font.toUnicode;
 }
 
-/* A code of a simple font is one byte, even if the CMap's codespace has two-byte codes, as in many files. */
+/* The codespace of many ToUnicode CMaps is wrong or missing. So a code of a simple font is always one byte,
+ * and the font's own encoding tells how long an unmapped code of a Type 0 font is. */
 String translate(const PDEFontRec& font, const CMapRef& cmap, std::string_view codes) {
   const PDCodeReader reader(cmap);
   String unicode;
   while (!codes.empty()) {
-    const size_t length = font.isMultiByte() ? CMapCodeLength(*cmap, codes) : 1;
+    size_t length = 1;
+    if (font.isMultiByte()) {
+      std::string_view rest = codes;
+      CMapCode code;
+      reader.next(rest, code);
+      length = code.kind == CMapKind::undefined ? font.reader.length(codes) : code.length;
+    }
     require(length <= codes.size());
     unicode += PDXlateWithConverter(reader, codes.substr(0, length));
     codes.remove_prefix(length);
