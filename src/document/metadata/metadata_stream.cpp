@@ -5,6 +5,7 @@
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
 #include "platform/xmp/error_codes.h"
+#include "platform/xmp/rdf_reader.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 #include "support/notifications.h"
@@ -46,7 +47,7 @@ BXText KelDictGetXAPMetadata(KelObj dict) {
     const KelObj stream = KelDictGet(dict, atoms::Metadata);
     String text;
     if (isStream(stream)) unlessDamaged([&] { text = readMetadataStream(stream); });
-    return textFromUTF8(text);
+    return textFromUTF8(fromWideEncoding(text).value_or(text));
   });
 }
 

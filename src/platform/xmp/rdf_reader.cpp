@@ -268,8 +268,8 @@ const Element* findRDF(const Element& element) {
   return nullptr;
 }
 
-/* Returns a packet in UTF-16 or UTF-32 as UTF-8, and nullopt for any other. A packet begins with an ASCII
- * character or a byte order mark. */
+}  // namespace
+
 std::optional<String> fromWideEncoding(std::string_view packet) {
   auto isZero = [&](size_t place) { return place < packet.size() && packet[place] == 0; };
   const bool bigEndian = packet.starts_with("\xFE\xFF") || isZero(0);
@@ -285,8 +285,6 @@ std::optional<String> fromWideEncoding(std::string_view packet) {
   const String16 units = readUnicode(bytes, isWide ? kBXTextUTF32BE : kBXTextUTF16BE);
   return writeUnicode(units, kBXTextUTF8);
 }
-
-}  // namespace
 
 XMPPacket readRDF(std::string_view packet, Map<String, String>& prefixes) {
   const std::optional<String> recoded = fromWideEncoding(packet);
