@@ -54,7 +54,7 @@ TOVK_API void BXFileFlush(BXFile file);
 /* Writes the file down to the disk. Returns 0 or an error code. */
 TOVK_API BXErrorCode BXFileHardFlush(BXFile file);
 
-/* The position. Raises for a file beyond 2 GB, as do the other 32-bit forms. */
+/* The position. Raises kBXErrFileTooBig beyond 2 GB, as BXFileGetEOF does for such a length. */
 TOVK_API int32_t BXFileGetPos(BXFile file);
 /* The position, in a file of any size. */
 TOVK_API int64_t BXFileGetPos64(BXFile file);

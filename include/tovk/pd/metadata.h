@@ -81,8 +81,8 @@ TOVK_API void PDDocSetTrapped(PDDoc doc, BXAtom trapped);
 /* Returns the whole packet, which is made from the information dictionary when the file has none. Empty when
  * the file's packet is damaged. */
 TOVK_API BXText PDDocGetXAPMetadata(PDDoc doc);
-/* Replaces the whole packet, and rebuilds the information dictionary from the new packet. Raises
- * kBXErrNotXMP, which changes nothing, and kBXErrNotPermitted. */
+/* Replaces the whole packet, and rebuilds the information dictionary from the new packet; only what the old
+ * packet lacked stays there. Raises kBXErrNotXMP, which changes nothing, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetXAPMetadata(PDDoc doc, BXText metadata);
 /* Returns the value of one property; empty when there is none. `nameSpace` is its URI. `path` names the
  * property, or a part of it: "creator[2]", "title[?xml:lang='de']", "DerivedFrom/documentID". */

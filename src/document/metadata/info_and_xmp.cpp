@@ -237,13 +237,15 @@ void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
   }
 }
 
-/* Makes the information dictionary match a new packet. Entries that XMP cannot hold stay. */
-void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp) {
+/* Makes the information dictionary match a packet that replaces `old`. Entries that XMP cannot hold stay, and
+ * so do those that were missing from `old`: whoever edited that has not seen them. */
+void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old) {
   const KelObj info = infoDict(doc);
   for (const DictEntry& entry : dictEntries(info)) {
     const std::string_view key = KelNameGetString(entry.key);
     const bool isCopied = isString(entry.value) ? canBeInXMP(key) : isName(entry.value) && key == "Trapped";
-    if (isCopied && !PDDocGetInfoFromXMP(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
+    const bool wasShown = !old || PDDocGetInfoFromXMP(*old, key);
+    if (isCopied && wasShown && !PDDocGetInfoFromXMP(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
   }
   PDDocCopyXMPToInfo(doc, xmp);
 }
@@ -445,9 +447,10 @@ void PDDocSetXAPMetadata(PDDoc doc, BXText text) {
     PDDocRec& it = checked(doc);
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(text);
-    metadataOf(it).xmp = std::make_unique<TXMPMeta>(BXTextToUnicodeString(text));
+    auto xmp = std::make_unique<TXMPMeta>(BXTextToUnicodeString(text));
+    PDDocReplaceInfoFromXMP(it, *xmp, xmpIfReadable(doc));
+    metadataOf(it).xmp = std::move(xmp);
     metadataOf(it).source = KelDictGet(it.catalog, atoms::Metadata);
-    PDDocReplaceInfoFromXMP(it, *metadataOf(it).xmp);
     KelDocSetDirty(it.kel, true);
     BXNotifyDocDidChangeMetadata(doc, text);
   });
