@@ -9,6 +9,7 @@
  * In the end the pages are searched again, with their annotations. If a word is still there, that is
  * reported, no file is written, and the exit status is 1. What such a search cannot see is not looked into:
  * docs/editing_content.md has a list. */
+#include <ctype.h>
 #include <math.h>
 
 #include "common.h"
@@ -102,16 +103,34 @@ static bool want(Words* words, size_t begin, size_t end) {
   return any;
 }
 
+/* Returns the first letter or digit of the text, or `end`. */
+static const char* skipMarks(const char* text, const char* end) {
+  for (; text < end; ++text) {
+    const bool isQuote = !strncmp(text, "\xE2\x80", 2); /* one of the general punctuation */
+    if (isQuote && end - text > 2)
+      text += 2;
+    else if (!ispunct((unsigned char)*text))
+      break;
+  }
+  return text;
+}
+
 /* Returns where the words from `word` on have spelled out the text, or 0: widely spaced letters are words of
- * their own. */
+ * their own, and so are the parts of a number or an address that goes on in the next line. Marks around the
+ * text, such as a bracket and a comma, do not count. */
 static size_t endOfSpelling(const Words* words, const Word* word, const char* text) {
   size_t end = 0;
   for (; *text && word < words->list + words->count; ++word) {
     if (end > word->begin) continue; /* the same word in the next line */
     while (*text == ' ') ++text;
+    const char *at = words->text + word->begin, *const behind = words->text + word->end;
+    if (end == 0 && *at != *text && (at = skipMarks(at, behind)) == behind) return 0;
     end = word->end;
-    if (strncmp(text, words->text + word->begin, end - word->begin)) return 0;
-    text += end - word->begin;
+    size_t length = (size_t)(behind - at);
+    if (strlen(text) < length && skipMarks(at + strlen(text), behind) > at + strlen(text))
+      length = strlen(text);
+    if (strncmp(text, at, length)) return 0;
+    text += length;
   }
   return *text ? 0 : end;
 }

@@ -58,7 +58,7 @@ q 7 Tr BT /F 30 Tf 20 100 Td (XYZZY) Tj ET 0 0 400 400 re f Q
 /Span <</ActualText (XYZZY)>> BDC BT /F 12 Tf 20 80 Td (xyz) Tj ET EMC
 BT /F 12 Tf 20 60 Td (six XY) Tj 1 0 0 rg (ZZY) Tj 0 g ( f) Tj ET
 BT /F 12 Tf 20 40 Td (seven two) Tj 0 -14 Td (words g) Tj 0 -14 Td (eight \256xity i) Tj ET
-BT /F 12 Tf 220 40 Td (nine mid-) Tj 0 -14 Td (day j, mid-day) Tj ET
+BT /F 12 Tf 220 40 Td (nine mid-) Tj 0 -14 Td (Day, j mid-Day) Tj ET
 endstream endobj
 5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
 6 0 obj <</Type /XObject /Subtype /Form /BBox [0 0 400 40] /Matrix [2 0 0 2 10 0] /Resources <</Font <</F 5 0 R>>>>
@@ -67,7 +67,7 @@ BT /F 12 Tf 0 5 Td (five XYZZY h) Tj ET
 endstream endobj
 trailer <</Root 1 0 R>>
 END
-expect 0 "" ./redact secret.pdf redacted.pdf XYZZY "two words" fixity 25,063 mid-day
+expect 0 "" ./redact secret.pdf redacted.pdf XYZZY "two words" fixity 25,063 mid-Day
 expect 0 "one 7,5
 two a
 three b
@@ -78,7 +78,7 @@ seven
 g
 eight i" ./text redacted.pdf
 expect 0 "outside" cat redacted.pdf
-expect 1 "" grep -a "XY\|ZZ\|ZY\|xyz\|words\|xity\|25,\|,06\|mid\|day" redacted.pdf
+expect 1 "" grep -a "XY\|ZZ\|ZY\|xyz\|words\|xity\|25,\|,06\|mid\|Day" redacted.pdf
 sed "s,/X Do,     ,; s,/Contents,/Annots [<</Subtype /FreeText /Rect [0 0 90 40] /AP <</N 6 0 R>>>>] &," \
   secret.pdf > noted.pdf
 expect 1 "page 1: a word is still there in an annotation" ./redact noted.pdf unsafe.pdf XYZZY
