@@ -427,6 +427,11 @@ TEST(Metadata, AClientMayReplaceTheStream) {
   TextHolder packet(BXTextFromUnicode(packetWith("<n:a xmlns:n='urn:n'>new</n:a>").c_str(), kBXTextUTF8));
   KelDictSetXAPMetadata(KelDocGetRoot(PDDocGetKelDoc(doc)), packet.get());
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "new");
+
+  /* Who edits the new packet has not seen the title, which it lacks. */
+  TextHolder seen(PDDocGetXAPMetadata(doc));
+  PDDocSetXAPMetadata(doc, seen.get());
+  EXPECT_EQ(info(doc, "Title"), "Old");
   PDDocClose(doc);
 }
 

@@ -113,6 +113,17 @@ TEST(Running, NarrowGapsBetweenCellsStayOpen) {
   }
 }
 
+/* One pixel wide, but not on pixel borders. */
+TEST(Running, ThinLinesBetweenWideCellsStayOpen) {
+  const Picture picture = DrawnPage(".8 0 0 .8 0 0 cm -88 0 100 25 re f 13 0 100 25 re f").draw();
+  EXPECT_GT(picture.at(9, 10) + picture.at(10, 10), 150);
+}
+
+TEST(Running, BarsOfAChartStandOnOneLine) {
+  const Picture picture = DrawnPage("0 3.4 5 8 re f 5 3.4 5 8 re f 10 3.4 5 15 re f 15 3.4 5 4 re f").draw();
+  for (const int bar : {1, 2, 3}) EXPECT_EQ(picture.at(5 * bar + 2, 4), picture.at(2, 4)) << bar;
+}
+
 /* Where the stroke covers the fill, nothing of the fill shows. */
 TEST(Running, FillAndStrokeCountAsOne) {
   const std::string gray = formOf(".5 g 0 0 20 20 re f", "/Group<</S/Transparency/CS/DeviceGray>>");

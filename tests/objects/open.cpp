@@ -160,6 +160,7 @@ TEST(Open, DamagedFiles) {
       {"object 0 listed last", replaced(replaced(text, firstRecord, ""), "trailer", firstRecord + "trailer"),
        true, true},
       {"only object 0 in use", replaced(text, firstRecord, "0000000001 00000 n \n"), false},
+      {"object 0 listed like object 1", replaced(text, firstRecord, "0000000009 00000 n \n"), false},
       {"the word xref behind", text + "\n<p>The xref is here</p>", false},
       {"another trailer behind", text + "\n<p>The trailer is here</p>", false},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
@@ -179,10 +180,10 @@ TEST(Open, DamagedFiles) {
 TEST(Open, AnUpdateThatBreaksOffInItsSectionIsRepaired) {
   for (const bool isTable : {false, true}) {
     TestFile file = sample();
-    const size_t older = file.end("/Root 1 0 R"), before = file.text.size();
+    const size_t older = file.end("/Root 1 0 R/Info 3 0 R"), before = file.text.size();
     file.add("31", 3);
     const size_t section = file.text.size();
-    const std::string trailer = "/Root 1 0 R/Prev " + std::to_string(older);
+    const std::string trailer = "/Root 1 0 R/Prev " + std::to_string(older) + "/Info 3 0 R";
     if (isTable) {
       file.end(trailer, 3);
     } else {
@@ -196,6 +197,7 @@ TEST(Open, AnUpdateThatBreaksOffInItsSectionIsRepaired) {
       const std::string text = file.text.substr(0, cut);
       EXPECT_EQ(OpenedText(text).integer(3), cut < reached ? 30 : 31) << text.substr(before);
       EXPECT_EQ(OpenedText(text, false).integer(3), cut < whole ? 30 : 31) << text.substr(before);
+      EXPECT_EQ(KelObjGetID(KelDocGetInfoDict(OpenedText(text).doc)), 3) << text.substr(before);
     }
   }
 }

@@ -400,10 +400,10 @@ TEST(Printers, AJobThatDoesNotArriveFailsAndLeavesThemFree) {
       {"100 0 0 100 0 0 cm /I Do"}, "/XObject<</I 3 0 R>>",
       {{3,
         pdfStream("/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceGray", noise)}}));
-  /* An IPP response with the status server-error-device-error. */
-  const std::string refusal =
-      "HTTP/1.1 200 OK\r\nContent-Type: application/ipp\r\nContent-Length: 9\r\n\r\n" +
-      std::string("\2\0\5\4\0\0\0\1\3", 9);
+  const std::string header = "HTTP/1.1 200 OK\r\nContent-Type: application/ipp\r\nContent-Length: 9\r\n\r\n";
+  /* IPP responses with the status server-error-device-error and successful-ok. */
+  const std::string refusal = header + std::string("\2\0\5\4\0\0\0\1\3", 9),
+                    consent = header + std::string("\2\0\0\0\0\0\0\1\3", 9);
   for (const char* format : {"application/postscript", "image/pwg-raster"}) {
     const TestPrinter printer(format);
     TOVKPrintParamsRec request = requestFor(nullptr);
@@ -423,6 +423,11 @@ TEST(Printers, AJobThatDoesNotArriveFailsAndLeavesThemFree) {
     EXPECT_EQ(TOVKPrintDoc(doc, &request), err::userCanceled) << format;
 
     request = requestFor(printer.address());
+    EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u) << format;
+
+    /* The printer's word counts, however slowly it comes. */
+    const BrokenConnection agreeing(printer, true, consent);
+    request = requestFor(agreeing.address());
     EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u) << format;
   }
 }

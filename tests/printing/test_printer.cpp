@@ -60,7 +60,13 @@ void relay(int client, int printer, bool staysSilent, std::string_view lastWords
   for (size_t sent = 0;;) {
     const bool isBroken = sent > BrokenConnection::bytesBefore;
     if (poll(ends, isBroken ? 1 : 2, isBroken ? pauseInMilliseconds : -1) == 0) {
-      EXPECT_EQ(write(client, lastWords.data(), lastWords.size()), static_cast<ssize_t>(lastWords.size()));
+      const auto say = [&](std::string_view words) {
+        EXPECT_EQ(write(client, words.data(), words.size()), static_cast<ssize_t>(words.size()));
+      };
+      const size_t body = lastWords.rfind('\n') + 1; /* 0 when there are no last words */
+      say(lastWords.substr(0, body));
+      if (body > 0) usleep(1'500'000);
+      say(lastWords.substr(body));
       if (staysSilent) pause();
       return;
     }

@@ -64,8 +64,8 @@ class TestPrinter {
 };
 
 /* A connection to a printer that breaks: of what a client sends after `bytesBefore` bytes, nothing arrives.
- * When the client has sent all, it gets `lastWords` as the answer, and is disconnected unless the connection
- * stays silent. */
+ * When the client has sent all, it gets `lastWords` as the answer, with a pause behind the HTTP header, and
+ * is disconnected unless the connection stays silent. */
 class BrokenConnection {
  public:
   static constexpr size_t bytesBefore = 10000; /* enough to create and cancel jobs */

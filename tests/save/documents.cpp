@@ -736,6 +736,27 @@ TEST(Save, AnUpdateOfTheObjectsAloneIsAppliedToo) {
   EXPECT_TRUE(describe(OpenDoc(openWithUpdate(path, next)).kel()) == expected);
 }
 
+/* A read-only one is still there after the document was saved into its own file. */
+TEST(Save, AFailedUpdateLeavesTheOlderOneFitting) {
+  const Folder folder;
+  const std::string path = folder / "file.pdf", update = folder / "update";
+  save(OpenDoc(newSample()), path);
+  {
+    const OpenDoc doc(openWithUpdate(path, update));
+    PDDocSetInfo(doc, "Title", "one", 3);
+    save(doc, "", kPDSaveUpdateFile);
+  }
+  const std::string bytes = bytesOf(update);
+  {
+    const OpenDoc doc(openWithUpdate(path, update));
+    PDDocSetInfo(doc, "Title", "two", 3);
+    EXPECT_NE(attempt([&] { save(doc, folder / "missing/update", kPDSaveUpdateFile); }), 0u);
+    save(doc, "", 0);
+  }
+  writeBytes(update, bytes);
+  EXPECT_EQ(infoOf(OpenDoc(openWithUpdate(path, update)), "Title"), "two");
+}
+
 TEST(Save, NeedsNoUpdateFile) {
   const Folder folder;
   const std::string path = folder / "file.pdf";
