@@ -301,6 +301,22 @@ TEST(Fonts, AttributesAndWidths) {
   EXPECT_RAISE(err::badParameter, fontOf(ContentPage::font));
 }
 
+TEST(Fonts, SymbolicOnesHaveGlyphNamesOfTheirOwn) {
+  const ContentPage page("");
+  const KelObj dict = page.object(ContentPage::font), encoding = KelNewDict(page.kel(), false, 0),
+               differences = KelNewArray(page.kel(), false, 0);
+  KelArrayPut(differences, 0, KelNewInteger(nullptr, false, 'B'));
+  KelArrayPut(differences, 1, nameObj(atomFromText("heart")));
+  KelDictPutKeyString(encoding, "Differences", differences);
+  KelDictPut(dict, atoms::BaseFont, nameObj(atoms::Symbol));
+  KelDictPut(dict, atoms::Encoding, encoding);
+  BXAtom names[256];
+  PDEFontGetOneByteEncoding(own(PDEFontCreateFromKelObj(&dict)).get(), names);
+  EXPECT_EQ(atomText(names['a']), "alpha");
+  EXPECT_EQ(atomText(names['B']), "heart");
+  EXPECT_EQ(atomText(names[1]), ".notdef");
+}
+
 std::string samplesOf(PDEImage image) {
   std::string samples(static_cast<size_t>(PDEImageGetDataLen(image)), '\0');
   PDEImageGetData(image, 0, samples.data());

@@ -511,5 +511,17 @@ TEST(DescribedFonts, SimpleOnesHaveOneByteCodesWhateverToUnicodeDeclares) {
   EXPECT_EQ(unicodeOf(own(PDEFontCreateWithParams(&params)), "A\x01\x41"), u"fifi");
 }
 
+TEST(DescribedFonts, CompositeOnesHaveTextWhateverToUnicodeDeclares) {
+  const std::pair<const char*, std::u16string_view> cases[] = {
+      {"1 beginbfchar <0001> <0061> endbfchar", u"a"},
+      {"1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <01> <0061> endbfchar", u"aa"}};
+  for (const auto& [cmap, text] : cases) {
+    const ContentPage page("", cmap);
+    const KelObj dict = page.object(ContentPage::cidFont);
+    KelDictPut(dict, atoms::ToUnicode, page.object(ContentPage::form));
+    EXPECT_EQ(unicodeOf(own(PDEFontCreateFromKelObj(&dict)), "\0\1\1\6"sv), text) << cmap;
+  }
+}
+
 }  // namespace
 }  // namespace tovk

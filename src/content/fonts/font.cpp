@@ -33,6 +33,7 @@ CMapRef cmapOf(KelObj encoding) {
 
 /* Returns the names of the font's own program for an encoding without a base; nullopt when there are none. */
 std::optional<gv::GlyphNames> namesOfProgram(PDEFontRec& font, const PDSysEncodingRec& encoding) {
+  if (encoding.encodingKind != PDSysEncodingKind::builtIn) return std::nullopt;
   std::optional<gv::GlyphNames> names;
   const KelObj program = PDEFontGetFontFile(font);
   if (font.source)
@@ -227,11 +228,14 @@ BXBool PDEFontGetOneByteEncoding(PDEFont font, BXAtom names[256]) {
     PDSysEncodingRec& encoding = own.base ? *own.base : own;
     const GlyphNameTable* table = PDSysEncodingGetGlyphNames(encoding);
     const std::optional<gv::GlyphNames> ofProgram = namesOfProgram(*font, encoding);
-    if (!ofProgram && isBuiltIn(encoding) && font->standardFont)
+    const GlyphNameTable* differences = encoding.differences.get();
+    if (!ofProgram && encoding.encodingKind == PDSysEncodingKind::builtIn && font->standardFont)
       table = &glyphNamesOf(font->standardFont->encoding); /* Symbol and ZapfDingbats have their own */
     for (size_t code = 0; code <= UINT8_MAX; ++code) {
-      const std::string_view name = ofProgram ? (*ofProgram)[code] : viewOf(table ? (*table)[code] : nullptr);
-      names[code] = table ? atomFromText(name.empty() ? ".notdef" : name) : BXAtomNull;
+      std::string_view name = ofProgram ? (*ofProgram)[code] : viewOf(table ? (*table)[code] : nullptr);
+      if (differences && (*differences)[code]) name = (*differences)[code];
+      if (name.empty()) name = code == ' ' ? "space" : ".notdef"; /* many subsets lack the space */
+      names[code] = table ? atomFromText(name) : BXAtomNull;
     }
     return true;
   });

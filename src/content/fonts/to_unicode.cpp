@@ -166,6 +166,8 @@ String translate(const PDEFontRec& font, const CMapRef& cmap, std::string_view c
       reader.next(rest, code);
       length = code.kind == CMapKind::undefined ? font.reader.length(codes) : code.length;
     }
+    /* Shorter codes in the map can leave half of a code at the end. */
+    if (length > codes.size()) length = CMapCodeLength(*cmap, codes);
     require(length <= codes.size());
     unicode += PDXlateWithConverter(reader, codes.substr(0, length));
     codes.remove_prefix(length);
