@@ -407,20 +407,23 @@ TEST(Printers, AJobThatDoesNotArriveFailsAndLeavesThemFree) {
   for (const char* format : {"application/postscript", "image/pwg-raster"}) {
     const TestPrinter printer(format);
     TOVKPrintParamsRec request = requestFor(nullptr);
-    const BrokenConnection cut(printer, false), refusing(printer, true, refusal), silent(printer, true);
+    const BrokenConnection cut(printer, false), refusing(printer, true, refusal), silent(printer, true),
+        unfinished(printer, true, header);
     for (const BrokenConnection* connection : {&cut, &refusing}) {
       request.deviceName = connection->address();
       EXPECT_EQ(TOVKPrintDoc(doc, &request), err::writeError) << format;
     }
 
-    /* The client cancels while it waits for the silent printer. */
-    request.deviceName = silent.address();
-    const time_t start = time(nullptr);
-    request.abortProc = [](PDDoc, void* from) -> BXBool {
-      return time(nullptr) > *static_cast<time_t*>(from) + 1;
-    };
-    request.abortData = const_cast<time_t*>(&start);
-    EXPECT_EQ(TOVKPrintDoc(doc, &request), err::userCanceled) << format;
+    /* The client cancels while it waits for the answer, or for the rest of it. */
+    for (const BrokenConnection* connection : {&silent, &unfinished}) {
+      request.deviceName = connection->address();
+      const time_t start = time(nullptr);
+      request.abortProc = [](PDDoc, void* from) -> BXBool {
+        return time(nullptr) > *static_cast<time_t*>(from) + 1;
+      };
+      request.abortData = const_cast<time_t*>(&start);
+      EXPECT_EQ(TOVKPrintDoc(doc, &request), err::userCanceled) << format;
+    }
 
     request = requestFor(printer.address());
     EXPECT_EQ(TOVKPrintDoc(doc, &request), 0u) << format;

@@ -17,7 +17,7 @@ namespace tovk::printer {
 namespace {
 
 constexpr int connectMilliseconds = 30000;
-/* How long a printer may be busy with another job, and the time between two tries. */
+/* How long a printer may be busy with another job, or stop within an answer, and the time between tries. */
 constexpr std::chrono::seconds longestWait(60), retryInterval(1);
 /* How long a printer may take nothing of a document, for instance because it is out of paper, and how long it
  * may then take to answer. */
@@ -338,11 +338,15 @@ void Connection::send(const JobTicket& ticket, const char* mimeType, BXStmRec& d
   patience.end = Clock::now() + longestAnswer;
   cups().httpWrite2(http, "", 0);
   while (status == HTTP_STATUS_CONTINUE) status = cups().httpUpdate(http);
-  cups().httpSetTimeout(http, longestWait.count(), Patience::lasts, &patience);
+  /* ippRead would not ask for a cancel. */
+  patience.end = Clock::now() + longestWait;
+  while (status == HTTP_STATUS_OK && !cups().httpWait(http, 1000) && Patience::lasts(http, &patience)) {
+  }
+  raiseIf(patience.error);
+  cups().httpSetTimeout(http, longestWait.count(), nullptr, nullptr);
   ipp_t* answer = cups().ippNew();
   const auto release = onExit([&] { cups().ippDelete(answer); });
   const bool complete = status == HTTP_STATUS_OK && cups().ippRead(http, answer) == IPP_STATE_DATA;
-  raiseIf(patience.error);
   require(complete && cups().ippGetStatusCode(answer) < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
 }
 

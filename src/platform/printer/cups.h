@@ -21,8 +21,8 @@ namespace tovk::printer {
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
   F(ippGetResolution) F(cupsDoRequest) F(ippAddString) F(ippDelete) F(ippFindAttribute) F(ippGetString) \
   F(ippNewRequest) F(pwgMediaForLegacy) F(pwgMediaForPPD) F(pwgMediaForPWG) F(pwgMediaForSize) \
-  F(cupsGetPPD2) F(httpReconnect2) F(httpSetTimeout) F(httpUpdate) F(httpWrite2) F(ippGetStatusCode) \
-  F(ippNew) F(ippRead) F(ppdClose) F(ppdMarkDefaults) F(ppdOpenFile) F(ppdPageSize)
+  F(cupsGetPPD2) F(httpReconnect2) F(httpSetTimeout) F(httpUpdate) F(httpWait) F(httpWrite2) \
+  F(ippGetStatusCode) F(ippNew) F(ippRead) F(ppdClose) F(ppdMarkDefaults) F(ppdOpenFile) F(ppdPageSize)
 /* clang-format on */
 
 /* libcups discourages its functions for PPD files, but offers no others. */
