@@ -816,6 +816,16 @@ TEST(Repair, FindsTheInformationDictionaryWithoutATrailer) {
   }
 }
 
+/* An older trailer may name an object that has become another one. */
+TEST(Repair, TheLastTrailerMayHaveNoInformationDictionary) {
+  TestFile file = sample();
+  file.end("/Root 1 0 R/Info 3 0 R");
+  file.add("<</Type/Page>>", 3).end("/Root 1 0 R", 3);
+  const OpenedText opened(file.text.substr(0, file.text.rfind("startxref")) + "startxref\n9\n%%EOF");
+  EXPECT_TRUE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(KelObjGetType(KelDocGetInfoDict(opened.doc)), KelTypeNull);
+}
+
 TEST(Repair, TakesTheLastDefinitions) {
   TestFile file = sample();
   file.end("/Root 1 0 R/Info 3 0 R");

@@ -159,8 +159,8 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
-/* Raises if the table that is read on demand has the record of object 1 for object 0, which is always free:
- * all records are then those of the next objects. */
+/* Raises if the table that is read on demand begins with the record of object 1, and object 1 has another
+ * one: all records are then those of the next objects. */
 void checkObject0(KelDoc doc) {
   if (doc->firstPageSection || doc->lazy.count == 0) return; /* the table may not have arrived yet */
   auto leadsTo1 = [&](uint32_t number) {

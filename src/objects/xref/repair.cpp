@@ -374,9 +374,11 @@ bool Repair::takeRoot() {
       takeID();
       takeAnyID();
     }
-    /* The trailer may break off before its Info. findInfo() would find a newer one. */
+    /* The file may break off in this trailer, before its Info. Then that of an older trailer counts, unless
+     * the scan saw an information dictionary: findInfo() takes that one. */
+    const bool breaksOff = trailer->offset > found_.lastStartxref;
     auto hasInfo = [&] { return !found_.infos.empty() || doc_->info.indirect || isDict(doc_->info); };
-    while (!hasInfo() && ++trailer != found_.trailers.rend())
+    while (breaksOff && !hasInfo() && ++trailer != found_.trailers.rend())
       if (readTrailer(*trailer)) doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
     return true;
   }
