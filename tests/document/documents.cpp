@@ -423,15 +423,23 @@ std::string packetWith(const std::string& properties) {
 
 TEST(Metadata, AClientMayReplaceTheStream) {
   PDDoc doc = PDDocCreate();
+  const auto replace = [&](const std::string& properties) {
+    TextHolder packet(BXTextFromUnicode(packetWith(properties).c_str(), kBXTextUTF8));
+    KelDictSetXAPMetadata(KelDocGetRoot(PDDocGetKelDoc(doc)), packet.get());
+  };
   PDDocSetInfo(doc, "Title", "Old", 3);
-  TextHolder packet(BXTextFromUnicode(packetWith("<n:a xmlns:n='urn:n'>new</n:a>").c_str(), kBXTextUTF8));
-  KelDictSetXAPMetadata(KelDocGetRoot(PDDocGetKelDoc(doc)), packet.get());
+  replace("<n:a xmlns:n='urn:n'>new</n:a>");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "new");
 
   /* Who edits the new packet has not seen the title, which it lacks. */
   TextHolder seen(PDDocGetXAPMetadata(doc));
   PDDocSetXAPMetadata(doc, seen.get());
   EXPECT_EQ(info(doc, "Title"), "Old");
+
+  PDDocSetInfo(doc, "ModDate", "D:20260102", 10); /* newer than a packet without a date */
+  replace("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>New</dc:title>");
+  EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"), "New");
+  EXPECT_EQ(info(doc, "Title"), "New");
   PDDocClose(doc);
 }
 

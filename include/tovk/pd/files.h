@@ -36,7 +36,7 @@ TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys file
 /* Whether the file specification is a string or a dictionary. */
 TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
 /* Returns the object as a file specification. Raises kBXErrBadFileSpec unless it is a string or a dictionary,
- * as do the functions below. */
+ * as do the other functions below. */
 TOVK_API PDFileSpec PDFileSpecFromKelObj(KelObj obj);
 /* The object itself. Raises nothing: it may be the null object of an action without a file. */
 TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);

@@ -244,7 +244,8 @@ void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta*
   for (const DictEntry& entry : dictEntries(info)) {
     const std::string_view key = KelNameGetString(entry.key);
     const bool isCopied = isString(entry.value) ? canBeInXMP(key) : isName(entry.value) && key == "Trapped";
-    const bool wasShown = !old || PDDocGetInfoFromXMP(*old, key);
+    const bool wasShown =
+        old && (PDDocGetInfoFromXMP(*old, key) || old->GetProperty(xmp::pdf, PDInfoDateTextName(key)));
     if (isCopied && wasShown && !PDDocGetInfoFromXMP(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
   }
   PDDocCopyXMPToInfo(doc, xmp);
@@ -341,6 +342,10 @@ static TXMPMeta* xmpIfReadable(PDDoc doc) {
   TXMPMeta* xmp = nullptr;
   unlessDamaged([&] { xmp = PDDocGetXMPMetaCache(doc); });
   return xmp;
+}
+
+void PDDocTakeInfoFromPacket(PDDoc doc, std::string_view packet) {
+  unlessDamaged([&] { PDDocCopyXMPToInfo(*doc, TXMPMeta(packet)); });
 }
 
 /* Returns the XMP value as a PDF text string. Nullopt if there is none, or if the Info dictionary's value

@@ -14,6 +14,9 @@ namespace tovk {
 /* Returns the document's XMP, parsed or built from the information dictionary; null if the packet is
  * damaged. Raises if the catalog's Metadata entry is not a stream. The document owns it. */
 TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc);
+/* Copies what a new packet says into the information dictionary, which would otherwise override it if it is
+ * newer. Does nothing if the packet is damaged. */
+void PDDocTakeInfoFromPacket(PDDoc doc, std::string_view packet);
 /* Returns the information dictionary, creating it if necessary. */
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc);
 

@@ -1,5 +1,6 @@
 #include "document/metadata/metadata_stream.h"
 
+#include "document/metadata/info_and_xmp.h"
 #include "document/metadata/xmp_values.h"
 #include "objects/entries.h"
 #include "objects/streams/stream.h"
@@ -58,7 +59,11 @@ void KelDictSetXAPMetadata(KelObj dict, BXText text) {
     if (BXTextIsEmpty(text)) {
       KelDictRemove(dict, atoms::Metadata);
     } else {
-      KelDictPut(dict, atoms::Metadata, PDDocNewMetadataStream(doc, BXTextToUnicodeString(text)));
+      const String packet = BXTextToUnicodeString(text);
+      const KelObj stream = PDDocNewMetadataStream(doc, packet);
+      const PDDoc owner = static_cast<PDDoc>(KelDocGetPDDoc(doc));
+      if (owner && KelObjEqual(dict, owner->catalog)) PDDocTakeInfoFromPacket(owner, packet);
+      KelDictPut(dict, atoms::Metadata, stream);
     }
     BXNotifyObjDidChangeMetadata(dict, text);
   });
