@@ -113,15 +113,20 @@ TEST(Running, NarrowGapsBetweenCellsStayOpen) {
   }
 }
 
-/* One pixel wide, but not on pixel borders. */
+/* One unit lies between the cells: the line of a table, or a rounding error of coordinates in 300 dots an
+ * inch. */
 TEST(Running, ThinLinesBetweenWideCellsStayOpen) {
-  const Picture picture = DrawnPage(".8 0 0 .8 0 0 cm -88 0 100 25 re f 13 0 100 25 re f").draw();
-  EXPECT_GT(picture.at(9, 10) + picture.at(10, 10), 150);
+  const Picture line = DrawnPage(".8 0 0 .8 0 0 cm -88 0 100 25 re f 13 0 100 25 re f").draw();
+  EXPECT_GT(line.at(9, 10) + line.at(10, 10), 150);
+  const Picture seam = DrawnPage(".24 0 0 .24 0 0 cm -58 0 100 99 re f 43 0 100 99 re f").draw();
+  EXPECT_EQ(seam.at(10, 10), 0);
 }
 
 TEST(Running, BarsOfAChartStandOnOneLine) {
   const Picture picture = DrawnPage("0 3.4 5 8 re f 5 3.4 5 8 re f 10 3.4 5 15 re f 15 3.4 5 4 re f").draw();
   for (const int bar : {1, 2, 3}) EXPECT_EQ(picture.at(5 * bar + 2, 4), picture.at(2, 4)) << bar;
+  const Picture narrow = DrawnPage(".5 g 2 3.4 3 5 re f 5 3.4 3 30 re f 8 3.4 3 7 re f").draw();
+  for (const int bar : {1, 2}) EXPECT_EQ(narrow.at(3 * bar + 3, 4), narrow.at(3, 4)) << bar;
 }
 
 /* Where the stroke covers the fill, nothing of the fill shows. */
@@ -206,7 +211,7 @@ TEST(Running, ThinOutlinesOfLettersStayThin) {
                {"an open line", text + ".1 w 4 5 m 12 5 l S", false},
                {"an underline", text + ".1 w 4 5 m 12 5 l h S", false},
                {"a drawing over a watermark", "BT /H 200 Tf -20 -20 Td (    )Tj ET " + triangle, false},
-               {"beside sloping text", "BT /H 9 Tf .7 .7 -.7 .7 3 1 Tm (      )Tj ET " + triangle, false}};
+               {"beside sloping text", "BT /H 40 Tf .7 .7 -.7 .7 3 -9 Tm (      )Tj ET " + triangle, false}};
   for (const auto& test : cases) {
     DrawnPage page(
         test.content, "/XObject<</X 11 0 R>>",

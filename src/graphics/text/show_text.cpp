@@ -7,15 +7,15 @@
 namespace tovk {
 namespace {
 
-/* Returns about where the text from the current position to `end` lies, in base space. Sloping text gets no
- * bounds: they would hold much besides the text. */
+/* Returns about where the text from the current position to `end` lies, in base space. Large sloping text,
+ * such as a watermark, gets no bounds: they would hold much besides the text. */
 graphics::Rect lineBounds(const IEGStateRec& state, graphics::Point end) {
   constexpr graphics::Rect letter = {-0.1, -0.3, 0.1, 1.1}; /* around its origin; in units of the font size */
-  constexpr double steepest = 0.05;
+  constexpr double steepest = 0.05, largest = 24 /* points */;
   const graphics::Matrix toUser = IPTextGetRenderingMatrix(state.text);
   const auto [across, up] = state.ctm.mapVector({toUser.a, toUser.b});
   const auto [least, most] = std::minmax({std::fabs(across), std::fabs(up)});
-  if (least > steepest * most) return noBounds;
+  if (least > steepest * most && std::hypot(least, most) > largest) return noBounds;
   const graphics::Rect first = toUser.map(letter);
   const graphics::Point advance = end - state.text.position;
   return state.ctm.map(

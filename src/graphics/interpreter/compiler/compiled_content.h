@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -41,6 +42,9 @@ struct PathRecord {
   uint32_t firstSegment;
   uint32_t segmentCount;
   uint32_t firstCoordinate;
+  /* From a filled rectangle to the one filled before or after it, in user space, if these lie side by side
+   * and begin or end alike there; otherwise infinite. */
+  float gap = HUGE_VALF;
   uint16_t flags;
   bool isRectangle;   /* the path is exactly the rectangle `bounds` */
   bool isRectilinear; /* the path has only horizontal and vertical lines */

@@ -11,14 +11,22 @@ void RectAddPoint(FloatRect& box, BXRealPoint point) {
          std::max(box.y1, point.y)};
 }
 
-/* Whether two rectangles lie side by side and begin or end alike there. Producers round coordinates. */
-bool shareSide(const FloatRect& a, const FloatRect& b) {
+/* Notes in both rectangles whether they lie side by side. Producers round coordinates. */
+void compareSides(PathRecord& first, PathRecord& second) {
   constexpr float roundingError = 0.02F; /* of the width or height */
+  const FloatRect &a = first.bounds, &b = second.bounds;
   const float x = roundingError * (a.x1 - a.x0), y = roundingError * (a.y1 - a.y0);
-  const float gap = std::min({x, y, 0.2F}); /* wider ones are the lines of a table */
-  const auto near = [](float first, float second, float most) { return std::fabs(first - second) <= most; };
-  return ((near(a.y0, b.y0, y) || near(a.y1, b.y1, y)) && (near(a.x1, b.x0, gap) || near(a.x0, b.x1, gap))) ||
-         ((near(a.x0, b.x0, x) || near(a.x1, b.x1, x)) && (near(a.y1, b.y0, gap) || near(a.y0, b.y1, gap)));
+  const auto near = [](float one, float other, float most) { return std::fabs(one - other) <= most; };
+  int endsAlike = 0;
+  if (near(a.x1, b.x0, x) || near(a.x0, b.x1, x)) endsAlike = near(a.y0, b.y0, y) + near(a.y1, b.y1, y);
+  if (near(a.y1, b.y0, y) || near(a.y0, b.y1, y))
+    endsAlike = std::max(endsAlike, near(a.x0, b.x0, x) + near(a.x1, b.x1, x));
+  if (endsAlike == 0) return;
+  const float gap = std::max({a.x0 - b.x1, b.x0 - a.x1, a.y0 - b.y1, b.y0 - a.y1});
+  for (PathRecord* path : {&first, &second}) {
+    path->gap = std::min(path->gap, gap);
+    if (endsAlike == 2) path->flags |= PathRecord::cell;
+  }
 }
 
 }  // namespace
@@ -110,10 +118,7 @@ uint32_t PathBuilder::finish(uint16_t flags) {
   path_.isRectangle = IPPathIsRect();
   const uint32_t index = static_cast<uint32_t>(out_.paths.size());
   if (path_.isRectangle && path_.fills()) {
-    if (lastFilled_ < index && shareSide(path_.bounds, out_.paths[lastFilled_].bounds)) {
-      path_.flags |= PathRecord::cell;
-      out_.paths[lastFilled_].flags |= PathRecord::cell;
-    }
+    if (lastFilled_ < index) compareSides(path_, out_.paths[lastFilled_]);
     lastFilled_ = index;
   }
   out_.paths.push_back(std::exchange(path_, {}));

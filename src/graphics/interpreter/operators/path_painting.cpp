@@ -29,9 +29,9 @@ bool blends(const IEGStateRec& state) { return IPStateIsTransparent(state) || st
 /* Returns a rectangle with its sides moved to the nearest pixel borders. So the cells of a heat map and the
  * modules of a QR code touch, without seams, and the corners of a table fit its rules. Returns nothing for
  * other ports, and for a rectangle so thin that the change of its width would show: a square below one pixel,
- * a rule below `thinnestRule` pixels, and others below two. */
+ * a rule or bar below `thinnestRule` pixels, and others below two. */
 std::optional<graphics::Rect> onPixelBorders(const Port& port, const PathRecord& path, bool isTransparent,
-                                             double thinnestRule) {
+                                             double thinnestRule, bool isBar) {
   constexpr double shortestRule = 8, longestSquare = 1.5 /* times the thickness */;
   constexpr double roundingError = 0.01 /* pixels */;
   const graphics::DrawingState* device = port.GetPortType() == Port::raster ? port.drawingState() : nullptr;
@@ -41,12 +41,12 @@ std::optional<graphics::Rect> onPixelBorders(const Port& port, const PathRecord&
                length = std::max(pixels.width(), pixels.height());
   double thinnest = 2;
   if (length <= longestSquare * thickness) thinnest = 1;
-  if (length >= shortestRule * thickness) thinnest = thinnestRule;
+  if (isBar || length >= shortestRule * thickness) thinnest = thinnestRule;
   if (thickness < thinnest - roundingError) return std::nullopt;
   /* Producers round coordinates, so neighboring cells may be a little apart. They may overlap instead, unless
    * that would show. Sides in the middle of a pixel are common, and all move up, or gaps of one pixel would
    * close. */
-  const double overlap = path.flags & PathRecord::cell && !isTransparent ? 0.02 /* pixels */ : 0;
+  const double overlap = path.gap < HUGE_VALF && !isTransparent ? 0.02 /* pixels */ : 0;
   for (double* side : {&pixels.x0, &pixels.y0}) *side = std::floor(*side + 0.5 + roundingError);
   for (double* side : {&pixels.x1, &pixels.y1}) *side = std::floor(*side + 0.5 + roundingError + overlap);
   if (pixels.empty()) return std::nullopt;
@@ -118,7 +118,8 @@ void IPMachine::RunPathSegments(const PathRecord& path) {
 }
 
 void IPMachine::FillPath(const PathRecord& path) {
-  constexpr double thinnestRule = 4; /* pixels */
+  constexpr double thinnestRule = 4;       /* pixels */
+  constexpr double widestRounding = 0.245; /* points. Some producers place everything on 300 dots an inch. */
   std::optional<graphics::Rect> whole;
   if (path.isRectangle && !path.strokes() && !path.clips()) {
     if (isUpright(state().ctm)) {
@@ -128,10 +129,13 @@ void IPMachine::FillPath(const PathRecord& path) {
         return printPort_->RectFill(toRect(path.bounds));
       }
     }
-    /* Only cells that touch have seams. The bars of a chart must look equally wide, and narrow gaps stay
-     * open. A pattern may have a border along the rectangle's sides, which must not be cut off. */
-    if (path.flags & PathRecord::cell && !state().fill.pattern)
-      whole = onPixelBorders(port(), path, blends(state()), thinnestRule);
+    /* Only cells that touch have seams. Wider gaps are the lines of a table. The bars of a chart must look
+     * equally wide, and stand on one line, however high they are. A pattern may have a border along the
+     * rectangle's sides, which must not be cut off. */
+    const bool touches = path.gap * state().ctm.scale() <= widestRounding,
+               isBar = !(path.flags & PathRecord::cell);
+    if (touches && !state().fill.pattern)
+      whole = onPixelBorders(port(), path, blends(state()), thinnestRule, isBar);
   }
   SendPathFillColor(drawingContext.replacement.on && IPPathCoversDeviceBounds(path));
   if (whole) {
@@ -241,7 +245,7 @@ bool IPMachine::fillAsHairline(const PathRecord& path) {
 
   SendFillColor();
   Port& target = port();
-  if (const auto whole = onPixelBorders(target, path, blends(state()), HUGE_VAL)) {
+  if (const auto whole = onPixelBorders(target, path, blends(state()), HUGE_VAL, false)) {
     target.Rectangle(whole->x0, whole->y0, whole->x1, whole->y1);
     target.Fill();
     return true;
