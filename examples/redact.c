@@ -19,7 +19,7 @@ enum { deepestForm = 64 };
 typedef struct Word {
   size_t begin, end; /* in the text of the page */
   BXFixedQuad quad;
-  bool isWanted;
+  bool isWanted, isLastOnLine;
 } Word;
 
 /* The words of a page. One that goes on in the next line is listed twice. */
@@ -79,8 +79,8 @@ static BXBool takeWord(PDWordFinder finder, PDWord word, int32_t page, void* dat
   PDWordGetBXText(word, kPDCharTypeIgnorable, text);
   char* utf8 = plainText(text);
   const size_t begin = words->length, end = begin + strlen(utf8);
-  const bool beforeSpace =
-      PDWordGetAttrEx(word, 1) & kPDWordLastOnLine || PDWordGetAttrEx(word, 2) & kPDWordBeforeSpaceOrGap;
+  const bool isLastOnLine = PDWordGetAttrEx(word, 1) & kPDWordLastOnLine;
+  const bool beforeSpace = isLastOnLine || PDWordGetAttrEx(word, 2) & kPDWordBeforeSpaceOrGap;
   words->text = grown(words->text, end + 2);
   strcpy(words->text + begin, utf8);
   if (beforeSpace) strcpy(words->text + end, " ");
@@ -90,7 +90,7 @@ static BXBool takeWord(PDWordFinder finder, PDWord word, int32_t page, void* dat
   BXFixedQuad quad;
   for (uint16_t n = 0; PDWordGetNthQuad(word, n, &quad); ++n) {
     words->list = grown(words->list, (words->count + 1) * sizeof(Word));
-    words->list[words->count++] = (Word){begin, end, quad, false};
+    words->list[words->count++] = (Word){begin, end, quad, false, isLastOnLine};
   }
   return true;
 }
@@ -103,14 +103,13 @@ static bool want(Words* words, size_t begin, size_t end) {
   return any;
 }
 
-/* Returns the first letter or digit of the text, or `end`. */
+/* Returns the text behind its leading punctuation and symbols, or `end`. */
 static const char* skipMarks(const char* text, const char* end) {
-  for (; text < end; ++text) {
-    const bool isQuote = !strncmp(text, "\xE2\x80", 2); /* one of the general punctuation */
-    if (isQuote && end - text > 2)
-      text += 2;
-    else if (!ispunct((unsigned char)*text))
-      break;
+  while (text < end) {
+    /* The marks beyond ASCII are nearly all in U+0080 to U+00BF or U+2000 to U+2FFF. */
+    const int size = *text == '\xC2' ? 2 : *text == '\xE2' ? 3 : ispunct((unsigned char)*text) ? 1 : 0;
+    if (size == 0 || size > end - text) break;
+    text += size;
   }
   return text;
 }
@@ -120,6 +119,7 @@ static const char* skipMarks(const char* text, const char* end) {
  * text, such as a bracket and a comma, do not count. */
 static size_t endOfSpelling(const Words* words, const Word* word, const char* text) {
   size_t end = 0;
+  bool isCut = false; /* by the end of a line */
   for (; *text && word < words->list + words->count; ++word) {
     if (end > word->begin) continue; /* the same word in the next line */
     while (*text == ' ') ++text;
@@ -127,10 +127,14 @@ static size_t endOfSpelling(const Words* words, const Word* word, const char* te
     if (end == 0 && *at != *text && (at = skipMarks(at, behind)) == behind) return 0;
     end = word->end;
     size_t length = (size_t)(behind - at);
-    if (strlen(text) < length && skipMarks(at + strlen(text), behind) > at + strlen(text))
-      length = strlen(text);
+    if (strlen(text) < length) {
+      const char *marks = at + strlen(text), *const next = skipMarks(marks, behind);
+      const bool isDecimal = !isCut && next < behind && isdigit((unsigned char)*next);
+      if (next > marks && !isDecimal) length = strlen(text); /* 1 and 0.5 do not spell 10 */
+    }
     if (strncmp(text, at, length)) return 0;
     text += length;
+    isCut = word->isLastOnLine;
   }
   return *text ? 0 : end;
 }
