@@ -127,6 +127,10 @@ TEST(Running, BarsOfAChartStandOnOneLine) {
   for (const int bar : {1, 2, 3}) EXPECT_EQ(picture.at(5 * bar + 2, 4), picture.at(2, 4)) << bar;
   const Picture narrow = DrawnPage(".5 g 2 3.4 3 5 re f 5 3.4 3 30 re f 8 3.4 3 7 re f").draw();
   for (const int bar : {1, 2}) EXPECT_EQ(narrow.at(3 * bar + 3, 4), narrow.at(3, 4)) << bar;
+  const Picture stacked = DrawnPage("0 3 5 4.4 re f 5 3 5 6 re f 0 7.4 5 5 re f 5 9 5 5 re f").draw();
+  EXPECT_EQ(stacked.at(2, 8), 0);
+  const Picture axis = DrawnPage("4 2.4 1 16 re f .5 g 5 2.4 12 5 re f 5 10.4 12 5 re f").draw();
+  EXPECT_EQ(axis.at(9, 3), axis.at(9, 11));
 }
 
 /* Where the stroke covers the fill, nothing of the fill shows. */

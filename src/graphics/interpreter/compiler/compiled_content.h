@@ -42,8 +42,8 @@ struct PathRecord {
   uint32_t firstSegment;
   uint32_t segmentCount;
   uint32_t firstCoordinate;
-  /* From a filled rectangle to the one filled before or after it, in user space, if these lie side by side
-   * and begin or end alike there; otherwise infinite. */
+  /* From a filled rectangle to the one filled before or after it, in user space, if these lie side by side;
+   * otherwise infinite. */
   float gap = HUGE_VALF;
   uint16_t flags;
   bool isRectangle;   /* the path is exactly the rectangle `bounds` */

@@ -14,18 +14,23 @@ void RectAddPoint(FloatRect& box, BXRealPoint point) {
 /* Notes in both rectangles whether they lie side by side. Producers round coordinates. */
 void compareSides(PathRecord& first, PathRecord& second) {
   constexpr float roundingError = 0.02F; /* of the width or height */
+  constexpr float thinnestBar = 0.125F;  /* times the other's width. The axis of a chart is thinner. */
   const FloatRect &a = first.bounds, &b = second.bounds;
-  const float x = roundingError * (a.x1 - a.x0), y = roundingError * (a.y1 - a.y0);
+  const float width = a.x1 - a.x0, height = a.y1 - a.y0, x = roundingError * width,
+              y = roundingError * height;
+  /* The distances along both axes; negative where the two overlap. */
+  const float gapX = std::max(a.x0 - b.x1, b.x0 - a.x1), gapY = std::max(a.y0 - b.y1, b.y0 - a.y1);
+  const bool isBeside = std::fabs(gapX) <= x && gapY < -y, isAbove = std::fabs(gapY) <= y && gapX < -x;
+  if (!isBeside && !isAbove) return;
   const auto near = [](float one, float other, float most) { return std::fabs(one - other) <= most; };
-  int endsAlike = 0;
-  if (near(a.x1, b.x0, x) || near(a.x0, b.x1, x)) endsAlike = near(a.y0, b.y0, y) + near(a.y1, b.y1, y);
-  if (near(a.y1, b.y0, y) || near(a.y0, b.y1, y))
-    endsAlike = std::max(endsAlike, near(a.x0, b.x0, x) + near(a.x1, b.x1, x));
-  if (endsAlike == 0) return;
-  const float gap = std::max({a.x0 - b.x1, b.x0 - a.x1, a.y0 - b.y1, b.y0 - a.y1});
+  const bool shareSide =
+      isBeside ? near(a.y0, b.y0, y) && near(a.y1, b.y1, y) : near(a.x0, b.x0, x) && near(a.x1, b.x1, x);
+  const auto [thin, thick] =
+      isBeside ? std::minmax({width, b.x1 - b.x0}) : std::minmax({height, b.y1 - b.y0});
+  if (!shareSide && thin < thinnestBar * thick) return;
   for (PathRecord* path : {&first, &second}) {
-    path->gap = std::min(path->gap, gap);
-    if (endsAlike == 2) path->flags |= PathRecord::cell;
+    path->gap = std::min(path->gap, isBeside ? gapX : gapY);
+    if (shareSide) path->flags |= PathRecord::cell;
   }
 }
 
