@@ -103,12 +103,13 @@ static bool want(Words* words, size_t begin, size_t end) {
   return any;
 }
 
-/* Returns the text behind its leading punctuation and symbols, or `end`. */
-static const char* skipMarks(const char* text, const char* end) {
+/* Returns the text behind its leading punctuation and symbols, or `end`. Stops at one with which `wanted`
+ * begins. */
+static const char* skipMarks(const char* text, const char* end, const char* wanted) {
   while (text < end) {
     /* The marks beyond ASCII are nearly all in U+0080 to U+00BF or U+2000 to U+2FFF. */
     const int size = *text == '\xC2' ? 2 : *text == '\xE2' ? 3 : ispunct((unsigned char)*text) ? 1 : 0;
-    if (size == 0 || size > end - text) break;
+    if (size == 0 || size > end - text || !strncmp(text, wanted, (size_t)size)) break;
     text += size;
   }
   return text;
@@ -124,17 +125,15 @@ static size_t endOfSpelling(const Words* words, const Word* word, const char* te
     if (end > word->begin) continue; /* the same word in the next line */
     while (*text == ' ') ++text;
     const char *at = words->text + word->begin, *const behind = words->text + word->end;
-    if (end == 0 && *at != *text && (at = skipMarks(at, behind)) == behind) return 0;
+    if (end == 0 && (at = skipMarks(at, behind, text)) == behind) return 0;
     end = word->end;
     size_t length = (size_t)(behind - at);
-    if (strlen(text) < length) {
-      const char *marks = at + strlen(text), *const next = skipMarks(marks, behind);
-      const bool isDecimal = !isCut && next < behind && isdigit((unsigned char)*next);
-      if (next > marks && !isDecimal) length = strlen(text); /* 1 and 0.5 do not spell 10 */
-    }
+    const size_t rest = strlen(text);
+    const bool mayEndAtMark = isCut || !isdigit((unsigned char)*at); /* 1 and 0.5 do not spell 10 */
+    if (rest < length && mayEndAtMark && skipMarks(at + rest, behind, "") > at + rest) length = rest;
     if (strncmp(text, at, length)) return 0;
     text += length;
-    isCut = word->isLastOnLine;
+    isCut |= word->isLastOnLine;
   }
   return *text ? 0 : end;
 }
