@@ -810,10 +810,11 @@ TEST(Repair, TheObjectsOfAnAttachedFileAreNotTheDocuments) {
 
 TEST(Repair, FindsTheInformationDictionaryWithoutATrailer) {
   const std::string info = "<</Title(T)/Producer(P)>>";
-  for (const std::string& object : {info, streamOf("/Type/ObjStm/N 1/First 4", "5 0 " + info)}) {
-    const OpenedText opened(sample().add(object).text);
-    EXPECT_TRUE(KelDictKnownKeyString(KelDocGetInfoDict(opened.doc), "Title"));
-  }
+  for (const std::string& object : {info, streamOf("/Type/ObjStm/N 1/First 4", "5 0 " + info)})
+    for (const char* trailer : {"", "trailer\n<</Root 1 0 R/Info 4"}) {
+      const OpenedText opened(sample().add(object).text + trailer);
+      EXPECT_TRUE(KelDictKnownKeyString(KelDocGetInfoDict(opened.doc), "Title")) << trailer;
+    }
 }
 
 /* An older trailer may name an object that has become another one. */

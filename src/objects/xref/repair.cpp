@@ -374,11 +374,12 @@ bool Repair::takeRoot() {
       takeID();
       takeAnyID();
     }
-    /* The file may break off in this trailer, before its Info. Then that of an older trailer counts, unless
-     * the scan saw an information dictionary: findInfo() takes that one. */
+    /* The file may break off in this trailer, before or within its Info. Then that of an older trailer
+     * counts, unless the scan saw an information dictionary: findInfo() takes that one. */
     const bool breaksOff = trailer->offset > found_.lastStartxref;
-    auto hasInfo = [&] { return !found_.infos.empty() || doc_->info.indirect || isDict(doc_->info); };
-    while (breaksOff && !hasInfo() && ++trailer != found_.trailers.rend())
+    auto hasInfo = [&] { return doc_->info.indirect || isDict(doc_->info); };
+    if (breaksOff && !hasInfo()) doc_->info = kelNullObj; /* the number of a reference, perhaps */
+    while (breaksOff && !hasInfo() && found_.infos.empty() && ++trailer != found_.trailers.rend())
       if (readTrailer(*trailer)) doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
     return true;
   }
