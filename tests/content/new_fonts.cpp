@@ -514,7 +514,8 @@ TEST(DescribedFonts, SimpleOnesHaveOneByteCodesWhateverToUnicodeDeclares) {
 TEST(DescribedFonts, CompositeOnesHaveTextWhateverToUnicodeDeclares) {
   const std::pair<const char*, std::u16string_view> cases[] = {
       {"1 beginbfchar <0001> <0061> endbfchar", u"a"},
-      {"1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <01> <0061> endbfchar", u"aa"}};
+      {"1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <01> <0061> endbfchar", u"aa"},
+      {"1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <01> <0061> endbfchar", u"a"}};
   for (const auto& [cmap, text] : cases) {
     const ContentPage page("", cmap);
     const KelObj dict = page.object(ContentPage::cidFont);

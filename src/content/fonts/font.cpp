@@ -33,7 +33,8 @@ CMapRef cmapOf(KelObj encoding) {
 
 /* Returns the names of the font's own program for an encoding without a base; nullopt when there are none. */
 std::optional<gv::GlyphNames> namesOfProgram(PDEFontRec& font, const PDSysEncodingRec& encoding) {
-  if (encoding.encodingKind != PDSysEncodingKind::builtIn) return std::nullopt;
+  if (encoding.encodingKind != PDSysEncodingKind::builtIn || font.subtype == atoms::TrueType)
+    return std::nullopt;
   std::optional<gv::GlyphNames> names;
   const KelObj program = PDEFontGetFontFile(font);
   if (font.source)

@@ -154,7 +154,7 @@ const CMapRef& toUnicodeMapOf(PDEFontRec& font) {
 }
 
 /* The codespace of many ToUnicode CMaps is wrong or missing. So a code of a simple font is always one byte,
- * and the font's own encoding tells how long an unmapped code of a Type 0 font is. */
+ * and one of a Type 0 font is at least as long as in the font's own encoding. */
 String translate(const PDEFontRec& font, const CMapRef& cmap, std::string_view codes) {
   const PDCodeReader reader(cmap);
   String unicode;
@@ -164,10 +164,10 @@ String translate(const PDEFontRec& font, const CMapRef& cmap, std::string_view c
       std::string_view rest = codes;
       CMapCode code;
       reader.next(rest, code);
-      length = code.kind == CMapKind::undefined ? font.reader.length(codes) : code.length;
+      length = font.reader.length(codes);
+      if (code.kind != CMapKind::undefined) length = std::max<size_t>(length, code.length);
     }
-    /* Shorter codes in the map can leave half of a code at the end. */
-    if (length > codes.size()) length = CMapCodeLength(*cmap, codes);
+    if (length > codes.size()) length = CMapCodeLength(*cmap, codes); /* the rest may be a code of the map */
     require(length <= codes.size());
     unicode += PDXlateWithConverter(reader, codes.substr(0, length));
     codes.remove_prefix(length);
