@@ -440,6 +440,16 @@ TEST(Metadata, AClientMayReplaceTheStream) {
   replace("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>New</dc:title>");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"), "New");
   EXPECT_EQ(info(doc, "Title"), "New");
+
+  /* What a client has left as it was does not undo a later change. */
+  PDDocSetInfo(doc, "Title", "Newer", 5);
+  replace("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>New</dc:title><n:a xmlns:n='urn:n'>b</n:a>");
+  EXPECT_EQ(info(doc, "Title"), "Newer");
+  EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"), "Newer");
+  EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "b");
+
+  PDDocSetInfo(doc, "Size [mm]", "9", 1); /* is no path */
+  PDDocSetXAPMetadata(doc, seen.get());
   PDDocClose(doc);
 }
 

@@ -228,27 +228,31 @@ void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_
   }
 }
 
-/* A property that cannot be copied is left out; the others are still copied. */
-void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
+/* Copies what differs from `old`; null: all. A property that cannot be copied is left out; the others are
+ * still copied. */
+void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old = nullptr) {
   for (std::string_view schema : {xmp::pdf, xmp::pdfx}) {
     for (const String& name : xmp.GetNames(schema)) {
+      if (old && textFromXMP(xmp, schema, name) == textFromXMP(*old, schema, name)) continue;
       unlessDamaged([&] { PDDocCopyXMPPropertyToInfo(doc, xmp, schema, name); });
     }
   }
 }
 
-/* Makes the information dictionary match a packet that replaces `old`. Entries that XMP cannot hold stay, and
- * so do those that were missing from `old`: whoever edited that has not seen them. */
+/* Changes the information dictionary as a client has changed the packet `old` into a new one. So the entries
+ * that were missing from `old` stay: the client has not seen them. */
 void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old) {
+  const auto shows = [](const TXMPMeta& packet, std::string_view key) {
+    return PDDocGetInfoFromXMP(packet, key) ||
+           (PDInfoKeyIsDate(key) && packet.GetProperty(xmp::pdf, PDInfoDateTextName(key)));
+  };
   const KelObj info = infoDict(doc);
   for (const DictEntry& entry : dictEntries(info)) {
     const std::string_view key = KelNameGetString(entry.key);
     const bool isCopied = isString(entry.value) ? canBeInXMP(key) : isName(entry.value) && key == "Trapped";
-    const bool wasShown =
-        old && (PDDocGetInfoFromXMP(*old, key) || old->GetProperty(xmp::pdf, PDInfoDateTextName(key)));
-    if (isCopied && wasShown && !PDDocGetInfoFromXMP(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
+    if (isCopied && old && shows(*old, key) && !shows(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
   }
-  PDDocCopyXMPToInfo(doc, xmp);
+  PDDocCopyXMPToInfo(doc, xmp, old);
 }
 
 /* ---- Identifiers and the stream ---- */
@@ -344,8 +348,18 @@ static TXMPMeta* xmpIfReadable(PDDoc doc) {
   return xmp;
 }
 
-void PDDocTakeInfoFromPacket(PDDoc doc, std::string_view packet) {
-  unlessDamaged([&] { PDDocCopyXMPToInfo(*doc, TXMPMeta(packet)); });
+void PDDocTakePacket(PDDoc doc, std::string_view packet, KelObj stream) {
+  unlessDamaged([&] {
+    auto xmp = std::make_unique<TXMPMeta>(packet);
+    std::optional<TXMPMeta> old;
+    const KelObj oldStream = KelDictGet(doc->catalog, atoms::Metadata);
+    if (isStream(oldStream)) unlessDamaged([&] { old.emplace(readMetadataStream(oldStream)); });
+    if (const TXMPMeta* current = xmpIfReadable(doc)) PDDocCopyXMPToInfo(*doc, *current);
+    PDDocReplaceInfoFromXMP(*doc, *xmp, old ? &*old : nullptr);
+    PDDocCopyInfoToXMP(*doc, *xmp);
+    metadataOf(*doc).xmp = std::move(xmp);
+    metadataOf(*doc).source = stream;
+  });
 }
 
 /* Returns the XMP value as a PDF text string. Nullopt if there is none, or if the Info dictionary's value
@@ -453,7 +467,9 @@ void PDDocSetXAPMetadata(PDDoc doc, BXText text) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(text);
     auto xmp = std::make_unique<TXMPMeta>(BXTextToUnicodeString(text));
-    PDDocReplaceInfoFromXMP(it, *xmp, xmpIfReadable(doc));
+    const TXMPMeta* current = xmpIfReadable(doc);
+    if (current) PDDocCopyXMPToInfo(it, *current);
+    PDDocReplaceInfoFromXMP(it, *xmp, current);
     metadataOf(it).xmp = std::move(xmp);
     metadataOf(it).source = KelDictGet(it.catalog, atoms::Metadata);
     KelDocSetDirty(it.kel, true);

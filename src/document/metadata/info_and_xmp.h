@@ -14,9 +14,10 @@ namespace tovk {
 /* Returns the document's XMP, parsed or built from the information dictionary; null if the packet is
  * damaged. Raises if the catalog's Metadata entry is not a stream. The document owns it. */
 TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc);
-/* Copies what a new packet says into the information dictionary, which would otherwise override it if it is
- * newer. Does nothing if the packet is damaged. */
-void PDDocTakeInfoFromPacket(PDDoc doc, std::string_view packet);
+/* Takes over what a client has changed in the catalog's packet, before `stream` with the new packet replaces
+ * the old one. What the client has left as it was may have changed in the information dictionary, or since
+ * the last save, and stays so. Does nothing if the new packet is damaged. */
+void PDDocTakePacket(PDDoc doc, std::string_view packet, KelObj stream);
 /* Returns the information dictionary, creating it if necessary. */
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc);
 

@@ -62,7 +62,7 @@ void KelDictSetXAPMetadata(KelObj dict, BXText text) {
       const String packet = BXTextToUnicodeString(text);
       const KelObj stream = PDDocNewMetadataStream(doc, packet);
       const PDDoc owner = static_cast<PDDoc>(KelDocGetPDDoc(doc));
-      if (owner && KelObjEqual(dict, owner->catalog)) PDDocTakeInfoFromPacket(owner, packet);
+      if (owner && KelObjEqual(dict, owner->catalog)) PDDocTakePacket(owner, packet, stream);
       KelDictPut(dict, atoms::Metadata, stream);
     }
     BXNotifyObjDidChangeMetadata(dict, text);
