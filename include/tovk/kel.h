@@ -165,7 +165,7 @@ TOVK_API BXBool KelDictIsWeakReference(KelObj dict, const char* key);
 /* The XMP packet under Metadata; an empty text when there is none. Destroy it with BXTextDestroy. */
 TOVK_API BXText KelDictGetXAPMetadata(KelObj dict);
 /* Stores an XMP packet as a new stream under Metadata; an empty text removes the key. The text stays the
- * caller's. What it changes for a document also goes into the information dictionary. */
+ * caller's. In a document's catalog, what the packet changes is changed in the information dictionary too. */
 TOVK_API void KelDictSetXAPMetadata(KelObj dict, BXText metadata);
 
 /* ---- Arrays ---- */

@@ -448,6 +448,16 @@ TEST(Metadata, AClientMayReplaceTheStream) {
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"), "Newer");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "b");
 
+  /* Nor does it undo what only the XMP has, or a deletion. */
+  PDDocGetXMPMetaCache(doc)->SetProperty("urn:n", "a", "c");
+  PDDocGetXMPMetaCache(doc)->DeleteProperty(xmp::dublinCore, "title");
+  replace(
+      "<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>New</dc:title><n:a xmlns:n='urn:n'>b</n:a>"
+      "<n:d xmlns:n='urn:n'>d</n:d>");
+  EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "c");
+  EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "d"), "d");
+  EXPECT_FALSE(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"));
+
   PDDocSetInfo(doc, "Size [mm]", "9", 1); /* is no path */
   PDDocSetXAPMetadata(doc, seen.get());
   PDDocClose(doc);

@@ -228,19 +228,17 @@ void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_
   }
 }
 
-/* Copies what differs from `old`; null: all. A property that cannot be copied is left out; the others are
- * still copied. */
-void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old = nullptr) {
+/* A property that cannot be copied is left out; the others are still copied. */
+void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
   for (std::string_view schema : {xmp::pdf, xmp::pdfx}) {
     for (const String& name : xmp.GetNames(schema)) {
-      if (old && textFromXMP(xmp, schema, name) == textFromXMP(*old, schema, name)) continue;
       unlessDamaged([&] { PDDocCopyXMPPropertyToInfo(doc, xmp, schema, name); });
     }
   }
 }
 
-/* Changes the information dictionary as a client has changed the packet `old` into a new one. So the entries
- * that were missing from `old` stay: the client has not seen them. */
+/* Makes the information dictionary match a packet that replaces `old`. Entries that XMP cannot hold stay, and
+ * so do those that were missing from `old`: whoever edited that has not seen them. */
 void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old) {
   const auto shows = [](const TXMPMeta& packet, std::string_view key) {
     return PDDocGetInfoFromXMP(packet, key) ||
@@ -252,7 +250,7 @@ void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta*
     const bool isCopied = isString(entry.value) ? canBeInXMP(key) : isName(entry.value) && key == "Trapped";
     if (isCopied && old && shows(*old, key) && !shows(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
   }
-  PDDocCopyXMPToInfo(doc, xmp, old);
+  PDDocCopyXMPToInfo(doc, xmp);
 }
 
 /* ---- Identifiers and the stream ---- */
@@ -348,17 +346,26 @@ static TXMPMeta* xmpIfReadable(PDDoc doc) {
   return xmp;
 }
 
+/* Replaces the XMP, which `stream` stands for from now on, and changes the information dictionary to match.
+ */
+static void replaceXMP(PDDocRec& doc, std::unique_ptr<TXMPMeta> xmp, KelObj stream) {
+  PDDocReplaceInfoFromXMP(doc, *xmp, xmpIfReadable(&doc));
+  metadataOf(doc).xmp = std::move(xmp);
+  metadataOf(doc).source = stream;
+}
+
 void PDDocTakePacket(PDDoc doc, std::string_view packet, KelObj stream) {
   unlessDamaged([&] {
     auto xmp = std::make_unique<TXMPMeta>(packet);
-    std::optional<TXMPMeta> old;
-    const KelObj oldStream = KelDictGet(doc->catalog, atoms::Metadata);
-    if (isStream(oldStream)) unlessDamaged([&] { old.emplace(readMetadataStream(oldStream)); });
-    if (const TXMPMeta* current = xmpIfReadable(doc)) PDDocCopyXMPToInfo(*doc, *current);
-    PDDocReplaceInfoFromXMP(*doc, *xmp, old ? &*old : nullptr);
-    PDDocCopyInfoToXMP(*doc, *xmp);
-    metadataOf(*doc).xmp = std::move(xmp);
-    metadataOf(*doc).source = stream;
+    if (const TXMPMeta* current = xmpIfReadable(doc)) {
+      const KelObj oldStream = KelDictGet(doc->catalog, atoms::Metadata);
+      TXMPMeta old;
+      if (isStream(oldStream)) unlessDamaged([&] { old = TXMPMeta(readMetadataStream(oldStream)); });
+      auto merged = std::make_unique<TXMPMeta>(*current);
+      merged->RepeatChanges(old, *xmp);
+      xmp = std::move(merged);
+    }
+    replaceXMP(*doc, std::move(xmp), stream);
   });
 }
 
@@ -466,12 +473,8 @@ void PDDocSetXAPMetadata(PDDoc doc, BXText text) {
     PDDocRec& it = checked(doc);
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(text);
-    auto xmp = std::make_unique<TXMPMeta>(BXTextToUnicodeString(text));
-    const TXMPMeta* current = xmpIfReadable(doc);
-    if (current) PDDocCopyXMPToInfo(it, *current);
-    PDDocReplaceInfoFromXMP(it, *xmp, current);
-    metadataOf(it).xmp = std::move(xmp);
-    metadataOf(it).source = KelDictGet(it.catalog, atoms::Metadata);
+    replaceXMP(it, std::make_unique<TXMPMeta>(BXTextToUnicodeString(text)),
+               KelDictGet(it.catalog, atoms::Metadata));
     KelDocSetDirty(it.kel, true);
     BXNotifyDocDidChangeMetadata(doc, text);
   });

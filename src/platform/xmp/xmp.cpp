@@ -453,6 +453,18 @@ Vector<String> TXMPMeta::GetNames(std::string_view schema) const {
   return names;
 }
 
+void TXMPMeta::RepeatChanges(const TXMPMeta& old, const TXMPMeta& changed) {
+  prefixes_.insert(changed.prefixes_.begin(), changed.prefixes_.end());
+  places_.clear();
+  for (const XMPNode& property : std::exchange(properties_, {}))
+    if (changed.FindTop(property.schema, property.name) || !old.FindTop(property.schema, property.name))
+      Add(property);
+  for (const XMPNode& property : changed.properties_) {
+    const XMPNode* before = old.FindTop(property.schema, property.name);
+    if (!before || *before != property) Put(property);
+  }
+}
+
 void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta& source) {
   prefixes_ = source.prefixes_;
   for (const XMPNode& property : source.properties_)

@@ -47,6 +47,7 @@ struct XMPNode {
 
   bool isArray() const { return kind >= XMPKind::bag; }
   const XMPNode* qualifier(std::string_view schema, std::string_view name) const;
+  bool operator==(const XMPNode&) const = default;
 };
 
 struct XMPPacket {
@@ -90,6 +91,9 @@ class TXMPMeta {
 
   /* The names of a schema's properties, including aliases whose target is set. */
   Vector<String> GetNames(std::string_view schema) const;
+
+  /* Sets and deletes what a client has set and deleted in `old` to get `changed`. */
+  void RepeatChanges(const TXMPMeta& old, const TXMPMeta& changed);
 
   /* For a new object that is to describe a file made from the one that `source` describes. Copies the
    * properties that also hold for the new file, sets dc:format, and records the IDs of `source` in
