@@ -129,7 +129,7 @@ static size_t endOfSpelling(const Words* words, const Word* word, const char* te
     end = word->end;
     size_t length = (size_t)(behind - at);
     const size_t rest = strlen(text);
-    const bool mayEndAtMark = isCut || !isdigit((unsigned char)*at); /* 1 and 0.5 do not spell 10 */
+    const bool mayEndAtMark = isCut || !isdigit((unsigned char)*at); /* 1 and 0.5 in a line do not spell 10 */
     if (rest < length && mayEndAtMark && skipMarks(at + rest, behind, "") > at + rest) length = rest;
     if (strncmp(text, at, length)) return 0;
     text += length;

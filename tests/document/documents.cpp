@@ -453,7 +453,7 @@ TEST(Metadata, AClientMayReplaceTheStream) {
   PDDocGetXMPMetaCache(doc)->DeleteProperty(xmp::dublinCore, "title");
   replace(
       "<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>New</dc:title><n:a xmlns:n='urn:n'>b</n:a>"
-      "<n:d xmlns:n='urn:n'>d</n:d>");
+      "<n:d xmlns:n='urn:n'>d</n:d><n:d xmlns:n='urn:n'>listed twice</n:d>");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "c");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "d"), "d");
   EXPECT_FALSE(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"));

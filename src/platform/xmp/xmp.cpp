@@ -460,6 +460,7 @@ void TXMPMeta::RepeatChanges(const TXMPMeta& old, const TXMPMeta& changed) {
     if (changed.FindTop(property.schema, property.name) || !old.FindTop(property.schema, property.name))
       Add(property);
   for (const XMPNode& property : changed.properties_) {
+    if (changed.FindTop(property.schema, property.name) != &property) continue; /* listed twice */
     const XMPNode* before = old.FindTop(property.schema, property.name);
     if (!before || *before != property) Put(property);
   }
