@@ -10,6 +10,7 @@
 #include "document/error_codes.h"
 #include "document/host_text.h"
 #include "document/metadata/info_and_xmp.h"
+#include "document/metadata/metadata_stream.h"
 #include "objects/error_codes.h"
 #include "pdf.h"
 #include "platform/xmp/error_codes.h"
@@ -431,11 +432,6 @@ TEST(Metadata, AClientMayReplaceTheStream) {
   replace("<n:a xmlns:n='urn:n'>new</n:a>");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "new");
 
-  /* Who edits the new packet has not seen the title, which it lacks. */
-  TextHolder seen(PDDocGetXAPMetadata(doc));
-  PDDocSetXAPMetadata(doc, seen.get());
-  EXPECT_EQ(info(doc, "Title"), "Old");
-
   PDDocSetInfo(doc, "ModDate", "D:20260102", 10); /* newer than a packet without a date */
   replace("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>New</dc:title>");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"), "New");
@@ -457,9 +453,20 @@ TEST(Metadata, AClientMayReplaceTheStream) {
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "a"), "c");
   EXPECT_EQ(PDDocGetXMPMetaCache(doc)->GetProperty("urn:n", "d"), "d");
   EXPECT_FALSE(PDDocGetXMPMetaCache(doc)->GetProperty(xmp::pdf, "Title"));
+  PDDocClose(doc);
+}
 
-  PDDocSetInfo(doc, "Size [mm]", "9", 1); /* is no path */
+/* Whoever edits the packet has not seen it. */
+TEST(Metadata, InformationThatThePacketLacksStays) {
+  PDDoc doc = PDDocCreate();
+  const KelDoc kel = PDDocGetKelDoc(doc);
+  const std::string packet = packetWith("<n:a xmlns:n='urn:n'>new</n:a>");
+  for (const char* key : {"Title", "Size [mm]"}) PDDocSetInfo(doc, key, "Old", 3);
+  KelDictPut(KelDocGetRoot(kel), atoms::Metadata, PDDocNewMetadataStream(kel, packet));
+  TextHolder seen(PDDocGetXAPMetadata(doc));
+  EXPECT_EQ(BXTextToUnicodeString(seen.get()).find("Old"), String::npos);
   PDDocSetXAPMetadata(doc, seen.get());
+  for (const char* key : {"Title", "Size [mm]"}) EXPECT_EQ(info(doc, key), "Old");
   PDDocClose(doc);
 }
 
