@@ -96,7 +96,8 @@ void KelObjDestroyElement(KelObj element) {
   if (entry && entry->wasLoaded()) KelObjEntryDestroy(entry);
 }
 
-/* Destroys the direct objects inside an entry. Recurses, but no deeper than objects may be nested. */
+/* Destroys the direct objects inside an entry, but for acquired ones. Recurses, but no deeper than objects
+ * may be nested. */
 void destroyInside(KelObjEntry* entry) {
   if (!entry->hasRecord()) return;
   KelObjEntryGetValue(entry);
@@ -104,7 +105,7 @@ void destroyInside(KelObjEntry* entry) {
   entry->record->clear();
   for (KelObj obj : inside) {
     KelObjEntry* held = KelObjIsDirectTableHeld(obj) ? KelObjGetEntryIfPresent(obj) : nullptr;
-    if (!held) continue;
+    if (!held || timesAcquired(held)) continue;
     destroyInside(held);
     KelObjEntryDestroy(held);
   }
