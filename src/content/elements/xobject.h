@@ -10,8 +10,8 @@ struct PDEXObjectRec final : tovk::PDEResource {
   explicit PDEXObjectRec(KelObj stream) : PDEResource(kind, stream) {}
   void noteCopy(KelObj source, KelObj copy) override;
 
-  /* How often PDEFormSetContent has replaced the stream's data. Tells the other elements that paint the form
-   * to parse it again. */
+  /* How often an element has changed the form or image. Tells the other elements that paint it to read it
+   * again. */
   uint32_t contentEdits = 0;
   /* The boxes (left, top, right, bottom) of the elements that PDEFormSetContent has written although the
    * form's BBox crops them. */

@@ -169,13 +169,24 @@ PDEFilters PDEImageRec::filters() const {
   return filtersOf(entry(atoms::Filter), entry(atoms::DecodeParms));
 }
 
+void PDEImageRec::noticeEdits() {
+  if (!xObject || knownEdits == xObject->contentEdits) return;
+  knownEdits = xObject->contentEdits;
+  attrs.reset();
+  jpxSource.reset();
+  colorSpace = {};
+  hasSpaceOfData = false;
+}
+
 JPXImageSource* PDEImageRec::jpx() {
+  noticeEdits();
   if (!jpxSource && !ignoresJPX && PDEImageIsJPX(*this))
     jpxSource = std::make_shared<JPXImageSource>(kelObj());
   return jpxSource.get();
 }
 
 PDEColorSpace PDEImageRec::storedSpace() {
+  noticeEdits();
   if (!colorSpace && !isMask() && !isNull(entry(atoms::ColorSpace))) colorSpace = readColorSpace(*this);
   return colorSpace.get();
 }
@@ -226,6 +237,7 @@ PDEImageAttrs tovk::statedAttributes(PDEImageRec& image) {
 }
 
 const PDEImageAttrs& PDEImageRec::attributes() {
+  noticeEdits();
   if (attrs) return *attrs;
   PDEImageAttrs found = statedAttributes(*this);
   PDEImageReadSize(*this, found);
@@ -244,6 +256,7 @@ KelObj PDEImageRec::PDEObjectCopyKelObjToDoc(KelDoc target) {
 }
 
 ElementRef PDEImageRec::copy(uint32_t flags) {
+  noticeEdits();
   const auto image = PDEObjectCreate<PDEImageRec>(xObject);
   image->inlineDict = inlineDict;
   image->clientFilters = clientFilters;

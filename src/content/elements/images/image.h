@@ -52,6 +52,13 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   tovk::PDEFilters filters() const;
   /* Null unless the image is a JPEG 2000 XObject. Raises badParameter if its data cannot be read. */
   tovk::JPXImageSource* jpx();
+  /* Forgets what was read from the XObject if another element has changed that since. */
+  void noticeEdits();
+  /* Tells the other elements that this one has changed the XObject. */
+  void countEdit() {
+    noticeEdits();
+    knownEdits = ++xObject->contentEdits;
+  }
 
   tovk::PDERef<tovk::PDEKelObj> inlineDict;
   tovk::PDERef<tovk::PDEKelObj> clientFilters; /* a dictionary with Filter and DecodeParms */
@@ -66,6 +73,8 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   /* The JPEG 2000 data is damaged and about to be replaced, so the image is what its dictionary says. */
   bool ignoresJPX = false;
   bool isReplaced = false; /* the data is about to be replaced, so a JPEG header is not asked any more */
+  /* The `contentEdits` of the XObject when the fields above were read. */
+  uint32_t knownEdits = xObject ? xObject->contentEdits : 0;
 };
 
 namespace tovk {

@@ -117,6 +117,7 @@ void replaceData(PDEImageRec& image, uint32_t flags, const PDEFilterArray* filte
   image.jpxSource.reset();
   if (std::exchange(image.hasSpaceOfData, false)) image.colorSpace = {};
   image.attrs.reset();
+  image.countEdit();
 }
 
 }  // namespace

@@ -11,6 +11,7 @@ void setNumbers(PDEImageRec& image, BXAtom key, const BXFixed* values, int32_t c
   image.xObject->put(key,
                      PDEKelFixedsToArray(image.xObject->doc(), false, {values, static_cast<size_t>(count)}));
   image.attrs.reset();
+  image.countEdit();
 }
 
 }  // namespace
@@ -55,6 +56,7 @@ void PDEImageSetColorSpace(PDEImage image, PDEColorSpace space) {
       const KelDoc doc = image->xObject->doc();
       image->xObject->put(atoms::ColorSpace,
                           PDEResourceValueForDoc(doc, space->PDEObjectCopyKelObjToDoc(doc)));
+      image->countEdit();
     }
     image->colorSpace = ColorSpaceRef(space);
     image->hasSpaceOfData = false;
