@@ -23,7 +23,8 @@ JPXCSEnumAttrs enumeratedAttrs(const jpx::ColorSpec& spec) {
 
 PDERef<JPXColorSpaceRec> JPXColorSpaceNewFromSpec(const jpx::ColorSpec& spec) {
   const auto made = PDEObjectCreate<JPXColorSpaceRec>();
-  made->profile.assign(spec.icc.begin(), spec.icc.end());
+  if (spec.method == jpx::ColorMethod::restrictedIcc || spec.method == jpx::ColorMethod::anyIcc)
+    made->profile.assign(spec.icc.begin(), spec.icc.end());
   const int number = static_cast<int>(spec.method);
   if (number >= kJPXColorSpaceEnumerated && number <= kJPXColorSpaceVendor)
     made->method = JPXColorSpaceType(number);
