@@ -200,12 +200,27 @@ void makeRootIndirect(PDDocRec& doc) {
   doc.pagesRoot = root;
 }
 
+/* Some files name their only page as the root. It becomes the kid of a new one, and keeps what it inherits
+ * from a Parent. */
+void makeRootANode(PDDocRec& doc) {
+  const KelObj page = doc.pagesRoot;
+  if (!PDPageTreeIsLeaf(page) || nameOf(page, atoms::Type) != atoms::Page) return;
+  const KelObj root = KelNewDict(doc.kel, true, 0), kids = KelNewArray(doc.kel, false, 1);
+  for (BXAtom name : {atoms::Resources, atoms::MediaBox, atoms::CropBox, atoms::Rotate})
+    if (!KelDictKnown(page, name)) KelDictPut(page, name, storable(PDPageGetInheritedAttr(page, name)));
+  KelArrayPut(kids, 0, page);
+  KelDictPut(root, atoms::Kids, kids);
+  KelDictPut(doc.catalog, atoms::Pages, root);
+  doc.pagesRoot = root;
+}
+
 /* Repairs the page tree without marking the document as modified. */
 void repairCounts(PDDocRec& doc) {
   TreeState& state = stateOf(doc);
   const BXBool changed = KelDocIsDirty(doc.kel);
   state.singlePages.clear();
   makeRootIndirect(doc);
+  makeRootANode(doc);
   if (doc.kel->mayRepair) restoreLostNodes(doc.kel, doc.pagesRoot);
   PDPageTreeRecount(doc.pagesRoot);
   KelDocSetDirty(doc.kel, changed);
