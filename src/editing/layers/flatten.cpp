@@ -143,6 +143,7 @@ bool flattenDocument(PDDoc doc, PDOCContext context) {
   for (int32_t i = 0; i < PDDocGetNumPages(doc); ++i) {
     const AcquiredPDPage acquired(doc, i);
     const PDPage page = acquired;
+    roots.push_back(resourcesOf(page)); /* inherited ones stay in the file when the page gets its own */
     changed |= flattenPage(page, context, nullptr, removed);
     roots.push_back(resourcesOf(page));
     for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots))) roots.push_back(annot);
