@@ -107,7 +107,9 @@ void PDPageSetInheritedBoxes(PDDoc doc, KelObj page, const PDPageInheritedBoxes&
   if (effectiveRotate(page) != boxes.rotate) putInteger(page, atoms::Rotate, boxes.rotate);
   if (!PDPageHasInheritedAttr(page, atoms::MediaBox) || mediaBoxOf(page) != boxes.mediaBox)
     putBox(doc, page, atoms::MediaBox, boxes.mediaBox);
-  if (cropBoxOf(page) != boxes.cropBox) putBox(doc, page, atoms::CropBox, boxes.cropBox);
+  /* Readers differ on a CropBox that lies wholly outside the MediaBox. */
+  const bool isOutside = (readBox(page, atoms::CropBox).value_or(boxes.mediaBox) & boxes.mediaBox).empty();
+  if (isOutside || cropBoxOf(page) != boxes.cropBox) putBox(doc, page, atoms::CropBox, boxes.cropBox);
 }
 
 void putBox(PDDoc doc, KelObj dict, BXAtom key, const graphics::Rect& box) {
