@@ -135,9 +135,9 @@ TOVK_API void PDPageDrawContentsWithParams(PDPage page, const PDPageDrawParams* 
 /* As PDPageDrawContentsWithParams, but raises kBXErrNotPermitted unless the document may be exported. */
 TOVK_API void PDPageDrawContentsPlacedWithParams(PDPage page, const PDPageDrawParams* params);
 
-/* Draws a form XObject or a page dictionary, without background and annotations. The form's own Matrix is not
- * applied. Raises when BBox is not four numbers, and kBXErrDrawingFailed when the content cannot be finished.
- */
+/* Draws a form XObject, clipped to its BBox, or a page dictionary, without background and annotations. The
+ * form's own Matrix is not applied. Raises when BBox is not four numbers, and kBXErrDrawingFailed when the
+ * content cannot be finished. */
 TOVK_API void PDDrawKelObjToWindow(KelObj object, void* window, void* displayContext, BXBool unused,
                                    const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
                                    BXCancelProc cancel, void* cancelData);

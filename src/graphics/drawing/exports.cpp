@@ -65,7 +65,8 @@ void PDDrawKelObjRender(KelObj object, qel::RasterPort& port, RunOptions options
   options.flags = 0;
   options.reportErrors = false;
   options.mustFinish = true;
-  drawInBands(port, options.bounds.value_or(unboundedRect), content->IPHasTransparencyCached(0),
+  drawInBands(port, content->box & options.bounds.value_or(unboundedRect),
+              content->IPHasTransparencyCached(0),
               [&](const graphics::IntRect&, const graphics::Rect& bounds) {
                 options.bounds = bounds;
                 return !PDContentDraw(*content, options).interrupted;
