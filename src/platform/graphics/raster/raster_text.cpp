@@ -1,5 +1,6 @@
 /* Text on a raster port, and the small stencil masks that bitmap fonts are made of. */
 #include <cstring>
+#include <numeric>
 
 #include "platform/graphics/raster/glyph_cache.h"
 #include "platform/graphics/raster/raster_parts.h"
@@ -39,18 +40,43 @@ void eachPlacedGlyph(const GlyphRun& text, const Matrix& toDevice, Visit&& visit
       visit(strike, placed);
 }
 
+/* Returns the least coverage at which a pixel is painted without smoothing. It is half a pixel, or less for a
+ * thin shape, so that about as many pixels are painted as the shape's area has. */
+int leastCoverage(const Shape& shape) {
+  int64_t pixels[256] = {}, area = 0; /* `pixels` counts them by coverage */
+  for (int y = shape.top(); y < shape.bottom(); ++y)
+    for (const Run& run : shape.row(y)) {
+      pixels[run.coverage] += run.length;
+      area += int64_t{run.length} * run.coverage;
+    }
+  int least = 128;
+  int64_t painted = std::accumulate(pixels + least, std::end(pixels), int64_t{0});
+  for (int next = least - 1; next > 0; --next) {
+    if (pixels[next] == 0) continue;
+    /* Stop where the next pixels would lead farther from the area. One pixel is always painted. */
+    if (painted > 0 && (2 * painted + pixels[next]) * 255 > 2 * area) break;
+    painted += pixels[next];
+    least = next;
+  }
+  return least;
+}
+
 /* The coverage of several shapes together, within a box. */
 class CoverageSum {
  public:
   explicit CoverageSum(const IntRect& box)
       : box_(box), bytes_(static_cast<size_t>(box.width()) * box.height()) {}
 
-  void add(const Shape& shape, const PlacedGlyph& placed) {
+  /* If `smooth` is not set, the coverage is scaled so that the pixels to paint have 128 or more. It is added
+   * up all the same: a line of underscores has no gaps. */
+  void add(const Shape& shape, const PlacedGlyph& placed, bool smooth) {
     const IntRect part = placed.bounds() & box_;
+    const int least = smooth ? 0 : leastCoverage(shape);
     for (int y = part.y0; y < part.y1; ++y) {
       uint8_t* row = rowAt(y);
       eachRun(shape.row(y - placed.dy), placed.dx - box_.x0, nullptr, 0, box_.width(),
               [&](int x, int end, int coverage) {
+                if (least) coverage = std::min(255, (coverage * 128 + least - 1) / least);
                 for (; x < end; ++x) row[x] = static_cast<uint8_t>(std::min(255, row[x] + coverage));
               });
     }
@@ -124,9 +150,10 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   for (const TextRef& text : texts)
     if (text && text->font)
       eachPlacedGlyph(text->run(), toDevice, [&](GlyphStrike& strike, const PlacedGlyph& placed) {
-        sum.add(strike.shapeOf(*placed.glyph), placed);
+        sum.add(strike.shapeOf(*placed.glyph), placed, options() & smoothText);
       });
   sum.toShape(shape_);
+  harden(shape_, smoothText, true);
 }
 
 /* Whether any glyph, visible or not, covers half a pixel. */
