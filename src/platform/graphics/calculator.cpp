@@ -50,8 +50,10 @@ bool isWellFormed(const PostScriptCalculatorFunction::Program& program, int dept
   return true;
 }
 
-/* Maps infinity and NaN to 0, so that a PostScript error such as a division by zero yields 0. */
+/* Rounds fractions to single precision, so that 100 times 0.01 is 1; whole numbers stay exact. Maps infinity
+ * and NaN to 0, so that a PostScript error such as a division by zero yields 0. */
 inline double finiteValue(double value) {
+  if (std::trunc(value) != value) value = static_cast<float>(value);
   return std::fabs(value) <= std::numeric_limits<double>::max() ? value : 0;
 }
 
