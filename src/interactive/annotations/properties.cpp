@@ -145,8 +145,14 @@ int32_t PDTextAnnotGetContents(PDAnnot annot, char* buffer, int32_t size) {
 
 void PDTextAnnotSetContents(PDAnnot annot, const char* contents, int32_t length) {
   edge([&] {
-    changeAnnot(annot, atoms::Contents,
-                [&] { PDTextAnnotSetContentsInternal(annot, clientBytes(contents, length)); });
+    changeAnnot(annot, atoms::Contents, [&] {
+      const PDAnnot owner = PDAnnotPopupOwner(annot);
+      const std::string_view text = clientBytes(contents, length);
+      /* Viewers prefer RC, the same text with styles, which may also stand without Contents. */
+      const bool isStale = text.empty() || stringBytes(entryOf(owner, atoms::Contents)) != text;
+      PDTextAnnotSetContentsInternal(annot, text);
+      if (isStale) KelDictRemove(owner, atoms::RC);
+    });
   });
 }
 
