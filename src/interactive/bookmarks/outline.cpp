@@ -39,13 +39,34 @@ bool isOutlineRoot(PDBookmark item) {
   return isDict(item) && KelObjEqual(item, PDDocOutlineRoot(PDDocFromKelDoc(KelObjGetDoc(item))));
 }
 
+/* Corrects a Parent that is missing or has no children, which viewers do not notice: they follow only First
+ * and Next. Relinking without the right parent would cut all siblings off. */
+void repairParent(PDBookmark item) {
+  const bool isInTree =
+      KelDictKnown(item, atoms::Parent) || KelDictKnown(item, atoms::Next) || KelDictKnown(item, atoms::Prev);
+  if (!isInTree) return;
+  if (!isNull(dictOf(dictOf(item, atoms::Parent), atoms::First))) return;
+  walkTree(PDDocOutlineRoot(PDDocFromKelDoc(KelObjGetDoc(item))), [&](KelObj parent, Vector<KelObj>& kids) {
+    bool found = false;
+    forEachAlong(dictOf(parent, atoms::First), atoms::Next, [&](KelObj child) {
+      kids.push_back(child);
+      found |= KelObjEqual(child, item) != 0;
+    });
+    if (found) /* one walk serves all siblings */
+      for (const PDBookmark child : kids) KelDictPut(child, atoms::Parent, parent);
+    return !found;
+  });
+}
+
 /* Raises unless `item` can be linked below or beside `place`. Only indirect objects can link to each other,
  * and the document's own root stays where it is. */
 void requireLinkable(PDBookmark item, PDBookmark place) {
   require(isDict(item) && isDict(place) && item.indirect && place.indirect, err::badBookmark);
   require(KelObjGetDoc(item) == KelObjGetDoc(place), err::badBookmark);
-  const KelObj ancestor =
-      findAlong(place, atoms::Parent, [&](KelObj other) { return KelObjEqual(other, item); });
+  const KelObj ancestor = findAlong(place, atoms::Parent, [&](KelObj other) {
+    repairParent(other);
+    return KelObjEqual(other, item);
+  });
   require(isNull(ancestor) && !isOutlineRoot(item), err::badOutline);
 }
 
@@ -75,6 +96,7 @@ void repairPrev(PDBookmark item) { KelDictPut(item, atoms::Prev, previousSibling
  * Otherwise its old and new lists of siblings would be joined. */
 void prepareLinking(PDBookmark item, PDBookmark place) {
   requireLinkable(item, place);
+  repairParent(item);
   const bool isFirstChild = KelObjEqual(entryOf(dictOf(item, atoms::Parent), atoms::First), item);
   if (isFirstChild || !isNull(previousSibling(item))) PDBookmarkUnlink(item);
 }
@@ -288,6 +310,7 @@ void PDBookmarkAddSubtree(PDBookmark parent, PDBookmark root, const char* title)
 void PDBookmarkUnlink(PDBookmark bookmark) {
   edge([&] {
     require(isDict(bookmark), err::badBookmark);
+    repairParent(bookmark);
     const PDBookmark parent = dictOf(bookmark, atoms::Parent);
     repairPrev(bookmark);
     PDBookmarkAdjustOpenCount(parent, -visibleCount(bookmark));
