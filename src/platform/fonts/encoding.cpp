@@ -124,7 +124,11 @@ struct CodePageEncoding : TextEncoding {
 uint32_t glyphOfText(const Font& font, const CMap::Code& code) {
   size_t length;
   const char32_t c = code.textSize == 1 ? code.value : takeUTF16(bytesOf(code.value, code.textSize), length);
-  return c == 0 ? 0 : font.glyphOfCharacter(c);
+  const uint32_t glyph = c == 0 ? 0 : font.glyphOfCharacter(c);
+  if (glyph != 0) return glyph;
+  /* These stand for the half-width space and bar of CJK collections, and few fonts have them. */
+  constexpr char32_t enSpace = 0x2002, halfWidthBar = 0xFFE8;
+  return c == enSpace ? font.glyphOfCharacter(' ') : c == halfWidthBar ? font.glyphOfCharacter('|') : 0;
 }
 
 struct CMapEncoding : Encoding {
