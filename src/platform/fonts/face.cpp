@@ -240,7 +240,8 @@ char32_t Face::characterOfGlyph(uint32_t glyph) {
          character = FT_Get_Next_Char(get(), character, &shown)) {
       char32_t& known = charactersOfGlyphs_[numberOf(shown)];
       const bool isRadical = known >= firstRadical && known <= lastRadical;
-      if (known == 0 || isRadical) known = static_cast<char32_t>(character);
+      /* Some fonts show the control characters by the glyph of the space. */
+      if (known < U' ' || isRadical) known = static_cast<char32_t>(character);
     }
   }
   const auto found = charactersOfGlyphs_.find(glyph);
