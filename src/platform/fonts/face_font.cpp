@@ -311,15 +311,17 @@ int FaceFont::GetWeightClass() const {
 }
 
 /* Decides by sFamilyClass or PANOSE in the OS/2 table. Without either, measures the letter I: if it is
- * more than twice as wide as a stem, not counting its slant, the font has serifs. */
+ * clearly wider than a stem, not counting its slant, the font has serifs. */
 bool FaceFont::hasSerifs(const FontDesc& desc) const {
+  constexpr double widestWithoutSerifs = 1.3; /* times the width of a stem */
   if (const TT_OS2* os2 = os2Of(face_->get())) {
     const int family = os2->sFamilyClass >> 8, style = os2->panose[0] == 2 ? os2->panose[1] : 0;
     if (family != 0) return family <= 7;
     if (style >= 2) return style <= 10;
   }
   const double slant = std::tan(std::clamp(std::fabs(desc.italicAngle), 0.0, 45.0) * std::numbers::pi / 180);
-  return box(glyphOfCharacter('I')).width() * 1000 - desc.capHeight * slant > 2 * desc.stemWidth;
+  return box(glyphOfCharacter('I')).width() * 1000 - desc.capHeight * slant >
+         widestWithoutSerifs * desc.stemWidth;
 }
 
 FontDesc FaceFont::GetFontDesc() const {
