@@ -115,19 +115,37 @@ constexpr std::pair<char16_t, char16_t> likenesses[] = {
     {0xA2, 0xFFE0}, {0xA3, 0xFFE1},   {0xA5, 0xFFE5},   {0xA6, 0xFFE4},   {0xAC, 0xFFE2},  {0xAF, 0xFFE3},
     {0xB5, 0x3BC},  {0x20A9, 0xFFE6}, {0x2016, 0x2225}, {0x2212, 0xFF0D}, {0x301C, 0xFF5E}};
 
-/* Returns the code of the character that comes nearest to one that the page lacks: the letter without its
- * accent, or the same sign in another width. Returns 0 if there is none. */
-uint16_t nearestCode(const CodePage& page, char16_t c) {
-  if (const char16_t* parts = BXUnicodeDecompose(c))
-    if (uint16_t code = page.encode(swapUnit(parts[0]))) return code;
-  constexpr char16_t fullWidth = 0xFEE0; /* from ! to ~ */
-  if (c > ' ' && c <= '~') return page.encode(static_cast<char16_t>(c + fullWidth));
-  if (c > fullWidth + ' ' && c <= fullWidth + '~') return page.encode(static_cast<char16_t>(c - fullWidth));
-  for (const auto& [one, other] : likenesses) {
-    if (c == one) return page.encode(other);
-    if (c == other) return page.encode(one);
+void appendCode(String& bytes, uint16_t code) {
+  if (code > 0xFF) bytes += static_cast<char>(code >> 8);
+  bytes += static_cast<char>(code);
+}
+
+constexpr bool isAccent(char16_t c) { return c >= 0x300 && c < 0x370; }
+
+/* Returns what comes nearest to a character that the page lacks: the letter without its accent, the letters
+ * of a ligature, or the same sign in another width. Returns a full stop if there is nothing, and for a
+ * fraction, which would join the number before it. */
+String nearestText(const CodePage& page, char16_t c) {
+  String text;
+  for (const char16_t* part = BXUnicodeDecompose(c); part && *part; ++part) {
+    const uint16_t code = page.encode(swapUnit(*part));
+    if (code) appendCode(text, code);
+    if (code || isAccent(swapUnit(*part))) continue;
+    text.clear(); /* the rest may mislead: a microgram sign would become a g */
+    break;
   }
-  return 0;
+  if (!text.empty()) return BXisdigit(text[0]) && text.find('/') != String::npos ? "." : text;
+
+  uint16_t code = 0;
+  constexpr char16_t fullWidth = 0xFEE0; /* from ! to ~ */
+  if (c > ' ' && c <= '~') code = page.encode(static_cast<char16_t>(c + fullWidth));
+  if (c > fullWidth + ' ' && c <= fullWidth + '~') code = page.encode(static_cast<char16_t>(c - fullWidth));
+  for (const auto& [one, other] : likenesses) {
+    if (c == one) code = page.encode(other);
+    if (c == other) code = page.encode(one);
+  }
+  appendCode(text, code ? code : '.');
+  return text;
 }
 
 }  // namespace
@@ -139,14 +157,13 @@ String toHostEncoding(uint32_t charset, std::u16string_view text, bool* lossy) {
   String bytes;
   bytes.reserve(text.size());
   for (char16_t c : text) {
-    uint16_t code = page.encode(c);
-    if (code == 0 && c != 0) {
+    const uint16_t code = page.encode(c);
+    if (code != 0 || c == 0) {
+      appendCode(bytes, code);
+    } else {
       if (lossy) *lossy = true;
-      code = nearestCode(page, c);
-      if (code == 0) code = '.';
+      bytes += nearestText(page, c);
     }
-    if (code > 0xFF) bytes += static_cast<char>(code >> 8);
-    bytes += static_cast<char>(code);
   }
   return bytes;
 }
