@@ -34,7 +34,7 @@ struct BXTextRec : BXAlloc {
     bytes = String(characters.substr(0, characters.find('\0')));
     encoding = charset;
   }
-  const String16& getUnits() {
+  String16& getUnits() {
     if (!units) units = bytes ? fromHostEncoding(encoding, *bytes) : String16();
     return *units;
   }
@@ -200,7 +200,8 @@ void append(BXText destination, BXText source) {
     destination->bytes = source->bytes;
     destination->encoding = source->encoding;
   } else {
-    destination->setUnits(destination->getUnits() + source->getUnits());
+    destination->getUnits().append(source->getUnits()); /* in place: clients build long texts so */
+    destination->bytes.reset();
   }
 }
 
