@@ -65,6 +65,11 @@ uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b) {
                   [](const PDTextRun& later) { return later.startsBlock; }))
     flags |= kSpaceBreak;
   if (run.ocTag != next.ocTag) flags |= kWordEnds;
+  /* Text that stands for a picture outside all structure elements joins no word. */
+  const auto isLoosePicture = [](const PDTextRun& any) {
+    return any.isReplacement && !any.hasBox && !any.hasOwner();
+  };
+  if (isLoosePicture(run) || isLoosePicture(next)) flags |= kSpaceBreak;
   if (!run.hasBox || !next.hasBox) return flags;
   if (run.fontInfo != next.fontInfo || run.isRotated() != next.isRotated()) flags |= kWordEnds;
   if (run.orientation != next.orientation) flags |= kTurns;
