@@ -105,15 +105,20 @@ bool hasOffsetIn(const PDWordRec& word, const Vector<OffsetRange>& offsets) {
   });
 }
 
+/* Whether the word stands for a picture. Such a word has the character offset of the text that follows it. */
+bool isPicture(const PDWordRec& word) { return word.attrEx & kPDWordArtifactOrReplaced && !hasPlace(word); }
+
 }  // namespace
 
-PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode, int16_t version) {
+PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode, int16_t version,
+                           std::optional<Vector<OffsetRange>> ofPictures) {
   offsets = disjoint(std::move(offsets));
+  if (ofPictures) ofPictures = disjoint(std::move(*ofPictures));
   auto selection = std::make_unique<PDTextSelectRec>(page, unicode, version);
   const AcquiredWordList list = wordsOf(*selection, unicode);
   selection->finderVersion = static_cast<int16_t>(list.finder()->version);
   for (const PDWordRec& word : list->words)
-    if (hasOffsetIn(word, offsets)) addWord(*selection, word);
+    if (hasOffsetIn(word, ofPictures && isPicture(word) ? *ofPictures : offsets)) addWord(*selection, word);
   /* Make each range end inside its last word (at the highest possible byte) instead of at the start of the
    * next word, so that the space between them is not selected. */
   for (PDTextSelectRange& range : selection->ranges) range = {range.first, range.end - 1, 0, longestWord};
@@ -173,10 +178,11 @@ PDTextSelect PDTextSelectCreateWordHiliteEx(PDPage page, const PDHiliteEntry* wo
 PDTextSelect PDWordCreateTextSelect(PDPage page, const PDWord* words, uint32_t count) {
   return edge([&] {
     require(page && words);
-    Vector<OffsetRange> offsets;
+    Vector<OffsetRange> offsets, ofPictures;
     for (const PDWord word : std::span(words, count))
-      for (const OffsetRange range : offsetRangesOf(required(word))) offsets.push_back(range);
-    return offsets.empty() ? nullptr : selectOffsets(page, std::move(offsets));
+      for (const OffsetRange range : offsetRangesOf(required(word)))
+        (isPicture(*word) ? ofPictures : offsets).push_back(range);
+    return selectOffsets(page, std::move(offsets), true, 0, std::move(ofPictures));
   });
 }
 

@@ -52,9 +52,10 @@ bool forEachWordPart(const PDTextSelectRec& selection, std::span<const PDWordRec
                      const std::function<bool(const WordPart&)>& visit);
 
 /* Returns a new selection of the whole words that contain any of the character offsets; null when there
- * are no such words. */
-PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode = true,
-                           int16_t version = 0);
+ * are no such words. `ofPictures` are the offsets of words that stand for pictures; without it, `offsets`
+ * holds for them too. */
+PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode = true, int16_t version = 0,
+                           std::optional<Vector<OffsetRange>> ofPictures = {});
 
 /* Plug-ins call this through an HFT, so it has C linkage. */
 extern "C" {
