@@ -47,6 +47,15 @@ bool isLoosePunctuation(uint16_t type) {
   return (type & (kPDCharTypePunctuation | kPDCharTypeAttached)) == kPDCharTypePunctuation;
 }
 
+/* Whether a UTF-16 unit is an ideograph or kana. The character classes do not tell these from signs and
+ * brackets. */
+bool isCJKLetter(int unit) {
+  static constexpr std::pair<int, int> ranges[] = {{0x3005, 0x3007}, {0x3041, 0x30FA}, {0x30FC, 0x312F},
+                                                   {0x31F0, 0x31FF}, {0x3400, 0x9FFF}, {0xD840, 0xD87F},
+                                                   {0xF900, 0xFAFF}, {0xFF66, 0xFF9F}};
+  return std::ranges::any_of(ranges, [&](auto range) { return unit >= range.first && unit <= range.second; });
+}
+
 /* ---- Words ---- */
 
 /* Trims the punctuation from both ends of a word, and removes the hyphen of a word that spans lines. */
@@ -75,7 +84,18 @@ class WordFilter {
   static constexpr uint16_t alphanumeric = kPDCharTypeLetter | kPDCharTypeDigit;
 
   /* Whether the byte is a character code that its font maps to no text. rawIs classifies it as ASCII. */
-  bool isRaw(const PDWordChar& byte) const { return !isUnicode_ && byte.type & kPDCharTypeUnmapped; }
+  bool isRaw(const PDWordChar& byte) const {
+    return !isUnicode_ && byte.type & kPDCharTypeUnmapped && byte.encFlags != kPDCharMapped;
+  }
+  /* Whether an ideograph or kana begins at the byte. These have text, but no character class. */
+  bool isIdeograph(size_t at) const {
+    const PDWordChar& byte = chars_[at];
+    const bool isFirstByte = byte.advance != 0, hasText = byte.encFlags == kPDCharMapped;
+    if (!isFirstByte || !hasText || !(byte.type & kPDCharTypeUnmapped)) return false;
+    const uint8_t second = at + 1 < chars_.size() ? chars_[at + 1].text : 0;
+    const char host[] = {static_cast<char>(byte.text), static_cast<char>(second)};
+    return isCJKLetter(isUnicode_ ? byte.text << 8 | second : fromHostEncoding(hostEncoding(), {host, 2})[0]);
+  }
   bool rawIs(const PDWordChar& byte, uint16_t types) const {
     return isRaw(byte) && byte.text < 0x80 && WXEEncInfo[byte.text] & types;
   }
@@ -87,7 +107,7 @@ class WordFilter {
     if (isNumber_)
       return isDigit(byte) || (byte.type & numberMarks && next < chars_.size() && isDigit(chars_[next]));
     return byte.type & (alphanumeric | kPDCharTypeUpperCase | kPDCharTypeLigature | kPDCharTypeDiacritic) ||
-           rawIs(byte, alphanumeric);
+           isIdeograph(at) || rawIs(byte, alphanumeric);
   }
   bool canEnd(const PDWordChar& byte) const {
     if (byte.type & kPDCharTypeHyphen || isLoosePunctuation(byte.type)) return false;
