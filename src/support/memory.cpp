@@ -210,9 +210,16 @@ void tovk::returnFreedMemory() {
 
 size_t BXPurgeMemory(size_t target) {
   size_t before = BXGetAvailableMemory(), now = before;
+  /* /proc/meminfo shows freed memory too late, so the C library is asked what is still in use. */
+  const bool asksHeap = client.available == availableMemory && client.allocate == DefaultMemProcAlloc;
+  const auto inUse = [] {
+    const struct mallinfo2 heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+  };
+  const size_t inUseBefore = inUse();
   for (int round = 0; now < target && round < limits::purgeRounds && BXMemoryPurgeRound(target - now);
        ++round) {
-    now = BXGetAvailableMemory();
+    now = asksHeap ? before + inUseBefore - std::min(inUseBefore, inUse()) : BXGetAvailableMemory();
   }
   returnFreedMemory();
   return now > before ? now - before : 0;
