@@ -11,17 +11,15 @@
 namespace tovk {
 namespace {
 
-constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
-    {xmp::pdf, "pdf"},
-    {xmp::pdfx, "pdfx"},
-    {xmp::basic, "xmp"},
-    {xmp::mediaManagement, "xmpMM"},
-    {xmp::dublinCore, "dc"},
-    {"http://ns.adobe.com/xap/1.0/rights/", "xmpRights"},
-    {"http://ns.adobe.com/xap/1.0/sType/ResourceRef#", "stRef"},
-};
-
 constexpr std::string_view resourceRef = "http://ns.adobe.com/xap/1.0/sType/ResourceRef#";
+constexpr std::string_view resourceEvent = "http://ns.adobe.com/xap/1.0/sType/ResourceEvent#";
+
+constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
+    {xmp::pdf, "pdf"},       {xmp::pdfx, "pdfx"},
+    {xmp::basic, "xmp"},     {xmp::mediaManagement, "xmpMM"},
+    {xmp::dublinCore, "dc"}, {"http://ns.adobe.com/xap/1.0/rights/", "xmpRights"},
+    {resourceRef, "stRef"},  {resourceEvent, "stEvt"},
+};
 
 /* Schemas that describe one file, not its content: its identity, and the standards that it conforms to. */
 constexpr std::string_view schemasOfOneFile[] = {
@@ -67,6 +65,12 @@ XMPKind kindOf(std::string_view schema, std::string_view name) {
   for (const auto& [known, kind] : dublinCoreArrays)
     if (schema == xmp::dublinCore && name == known) return kind;
   return XMPKind::simple;
+}
+
+/* Returns the namespace of the fields of a structure in the property `name`. */
+std::string_view schemaOfFields(std::string_view schema, std::string_view name) {
+  if (schema != xmp::mediaManagement || name == "Versions") return schema;
+  return name == "History" ? resourceEvent : resourceRef;
 }
 
 std::string_view withoutPrefix(std::string_view name) { return name.substr(name.find(':') + 1); }
@@ -272,7 +276,7 @@ TXMPMeta::TXMPMeta(std::string_view packet) : TXMPMeta() {
 
 void TXMPMeta::RegisterNamespace(std::string_view schema, std::string_view prefix) {
   if (!prefix.empty() && prefix.back() == ':') prefix.remove_suffix(1);
-  require(isNamespace(schema) && isXMLName(prefix));
+  require(isNamespace(schema) && (isXMLName(prefix) || prefixes_.contains(String(schema))));
   prefixes_.try_emplace(String(schema), prefix);
 }
 
@@ -344,7 +348,9 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
       require(!node->isArray());
       if (node->kind != XMPKind::structure) *node = {node->schema, node->name, {}, XMPKind::structure};
       XMPNode* field = const_cast<XMPNode*>(findField(node->children, steps[i].name));
-      if (!field) field = &node->children.emplace_back(XMPNode{String(schema), String(steps[i].name)});
+      if (!field)
+        field = &node->children.emplace_back(
+            XMPNode{String(schemaOfFields(schema, steps[0].name)), String(steps[i].name)});
       node = field;
     }
   }

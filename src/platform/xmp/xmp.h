@@ -69,8 +69,8 @@ class TXMPMeta {
   /* Raises for text that is no XMP packet. */
   explicit TXMPMeta(std::string_view packet);
 
-  /* The prefix may end with its colon. A namespace that has a prefix already keeps it. Raises for what XML
-   * does not allow as a namespace or prefix. */
+  /* The prefix may end with its colon. A namespace that has a prefix already keeps it, whatever `prefix` is.
+   * Raises for what XML does not allow as a namespace or as a new prefix. */
   void RegisterNamespace(std::string_view schema, std::string_view prefix);
 
   /* For a language alternative, returns the default text; for another array, the first item. */
