@@ -228,18 +228,21 @@ void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_
   }
 }
 
-/* A property that cannot be copied is left out; the others are still copied. */
-void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
+/* A property that cannot be copied is left out; the others are still copied. Properties that are as in
+ * `known` stay as the information dictionary has them. */
+void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* known = nullptr) {
   for (std::string_view schema : {xmp::pdf, xmp::pdfx}) {
     for (const String& name : xmp.GetNames(schema)) {
+      if (known && known->GetItems(schema, name) == xmp.GetItems(schema, name)) continue;
       unlessDamaged([&] { PDDocCopyXMPPropertyToInfo(doc, xmp, schema, name); });
     }
   }
 }
 
 /* Makes the information dictionary match a packet that replaces `old`. Entries that XMP cannot hold stay, and
- * so do those that were missing from `old`: whoever edited that has not seen them. */
-void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old) {
+ * so do those that were missing from `old`: whoever edited that has not seen them. If `onlyChanges` is set,
+ * what is as in `old` stays too, even where the dictionary differs. */
+void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta* old, bool onlyChanges) {
   const auto shows = [](const TXMPMeta& packet, std::string_view key) {
     return PDDocGetInfoFromXMP(packet, key) ||
            (PDInfoKeyIsDate(key) && packet.GetProperty(xmp::pdf, PDInfoDateTextName(key)));
@@ -250,7 +253,7 @@ void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp, const TXMPMeta*
     const bool isCopied = isString(entry.value) ? canBeInXMP(key) : isName(entry.value) && key == "Trapped";
     if (isCopied && old && shows(*old, key) && !shows(xmp, key)) KelDictRemove(info, KelNameValue(entry.key));
   }
-  PDDocCopyXMPToInfo(doc, xmp);
+  PDDocCopyXMPToInfo(doc, xmp, onlyChanges ? old : nullptr);
 }
 
 /* ---- Identifiers and the stream ---- */
@@ -346,10 +349,10 @@ static TXMPMeta* xmpIfReadable(PDDoc doc) {
   return xmp;
 }
 
-/* Replaces the XMP, which `stream` stands for from now on, and changes the information dictionary to match.
- */
-static void replaceXMP(PDDocRec& doc, std::unique_ptr<TXMPMeta> xmp, KelObj stream) {
-  PDDocReplaceInfoFromXMP(doc, *xmp, xmpIfReadable(&doc));
+/* Replaces the XMP, which `stream` stands for from now on, and changes the information dictionary to match;
+ * `onlyChanges` is as for PDDocReplaceInfoFromXMP. */
+static void replaceXMP(PDDocRec& doc, std::unique_ptr<TXMPMeta> xmp, KelObj stream, bool onlyChanges) {
+  PDDocReplaceInfoFromXMP(doc, *xmp, xmpIfReadable(&doc), onlyChanges);
   metadataOf(doc).xmp = std::move(xmp);
   metadataOf(doc).source = stream;
 }
@@ -365,7 +368,7 @@ void PDDocTakePacket(PDDoc doc, std::string_view packet, KelObj stream) {
       merged->RepeatChanges(old, *xmp);
       xmp = std::move(merged);
     }
-    replaceXMP(*doc, std::move(xmp), stream);
+    replaceXMP(*doc, std::move(xmp), stream, true);
   });
 }
 
@@ -474,7 +477,7 @@ void PDDocSetXAPMetadata(PDDoc doc, BXText text) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(text);
     replaceXMP(it, std::make_unique<TXMPMeta>(BXTextToUnicodeString(text)),
-               KelDictGet(it.catalog, atoms::Metadata));
+               KelDictGet(it.catalog, atoms::Metadata), false);
     KelDocSetDirty(it.kel, true);
     BXNotifyDocDidChangeMetadata(doc, text);
   });
