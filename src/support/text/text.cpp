@@ -172,7 +172,11 @@ uint32_t bestEncoding(BXTextRec& text, uint32_t preferred) {
   if (text.bytes && !text.units)
     return BXBytesPortable(*text.bytes, text.encoding, preferred) ? preferred : text.encoding;
   const String16& units = text.getUnits();
-  return units.empty() ? BXScriptToHostEncoding(0) : BXUCS2BestCharset(units, preferred);
+  if (units.empty()) return BXScriptToHostEncoding(0);
+  const uint32_t best = BXUCS2BestCharset(units, preferred);
+  if (best == preferred || !text.bytes || text.encoding == pdfDocEncoding) return best;
+  /* Many Chinese and Korean texts fit into a Japanese encoding too, so the text's own one goes first. */
+  return fromHostEncoding(text.encoding, *text.bytes) == units ? text.encoding : best;
 }
 
 /* ---- Editing ---- */
