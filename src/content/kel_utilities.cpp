@@ -6,6 +6,7 @@
 #include "content/kel_copy.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
+#include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "support/atoms.h"
 #include "support/limits.h"
@@ -120,7 +121,11 @@ PDEFilters contentFiltersOf(KelObj stream) {
 
 KelObj putFilters(KelObj dict, const PDEFilters& filters) {
   const KelDoc doc = KelObjGetDoc(dict);
-  const auto name = [](const PDEFilterSpec& filter) { return nameObj(filter.name); };
+  /* The filters may come from an inline image, which abbreviates their names. */
+  const auto name = [](const PDEFilterSpec& filter) {
+    const KelFilterRec* standard = KelStandardFilter(filter.name);
+    return nameObj(standard ? standard->name : filter.name);
+  };
   const auto decodeParms = [](const PDEFilterSpec& filter) { return filter.decodeParms; };
   const auto encodeParms = [](const PDEFilterSpec& filter) {
     return isNull(filter.encodeParms) ? filter.decodeParms : filter.encodeParms;
