@@ -197,7 +197,7 @@ ImageGeometry PDEImageRec::decodedGeometry() {
   if (jpx()) return jpx()->geometry;
   const PDEImageAttrs& own = attributes();
   if (isMask()) return {own.width, own.height, 1, 1};
-  require(storedSpace(), err::badImage);
+  require(storedSpace() && own.bitsPerComponent > 0, err::badImage);
   return {own.width, own.height, own.bitsPerComponent, storedSpace()->components()};
 }
 
