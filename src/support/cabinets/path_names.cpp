@@ -19,7 +19,8 @@ struct Bundle : BXAlloc {
 
 void BXCabPathNameBundleDestroy(void* pointer) {
   std::unique_ptr<Bundle> bundle(static_cast<Bundle*>(pointer));
-  if (BXFileSysIsRegistered(bundle->fileSys)) BXFileSysReleasePathName(bundle->fileSys, bundle->path);
+  if (bundle->path && BXFileSysIsRegistered(bundle->fileSys))
+    BXFileSysReleasePathName(bundle->fileSys, bundle->path);
 }
 
 /* Stores `path` under "Bundle". The cabinet then owns it, unless this raises. */
@@ -75,8 +76,11 @@ void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathN
     TextHolder text(BXTextNew());
     if (BXFileSysDIPathFromPathEx(fileSys, path, nullptr, text.get()) == 0)
       BXCabPutText(value.get(), "DIText", text.release());
-    putBundle(value.get(), fileSys, path);
-    putValue(cabinet, key, BXCabEntry(std::move(value)));
+    Bundle* bundle = putBundle(value.get(), fileSys, nullptr);
+    BXCabPutCab(cabinet, key, value.get());
+    /* Only now: if the put raises, the path stays the caller's. */
+    bundle->path = path;
+    if (value->parent) value.release(); /* it belongs to `cabinet` now */
   });
 }
 
