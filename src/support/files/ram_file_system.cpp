@@ -231,6 +231,7 @@ constexpr BXFileSysRec record = {
       return type == atoms::Cstring ? BXPathFromPlatformPath(static_cast<const char*>(data)) : nullptr;
     },
     .reopen = reopen,
+    .getFilePosLimit = [](int64_t* limit) { *limit = INT64_MAX; },
     .open64 = open,
     .setPos64 = setPos,
     .getPos64 = getPos,
