@@ -342,6 +342,16 @@ TEST(Images, SixteenBitsAreReadAndReplacedAsEight) {
   EXPECT_EQ(KelIntegerValue(KelArrayGet(KelDictGet(stream, atoms::Mask), 1)), 0x42);
 }
 
+TEST(Images, EveryElementSeesTheNewColors) {
+  const ContentPage page("/Im Do /Im Do");
+  const ContentRef content = page.parse();
+  const PDEImage edited = elementAt<PDEImageRec>(content, 0), other = elementAt<PDEImageRec>(content, 1);
+  EXPECT_EQ(samplesOf(other), "AB");
+  PDEImageSetColorSpace(edited, colorSpaceNamed(atoms::DeviceRGB).get());
+  PDEImageSetData(edited, 0, "RGBrgb", 0);
+  EXPECT_EQ(samplesOf(other), "RGBrgb");
+}
+
 TEST(Images, ThoseInJPEGOrJBIG2TakeNewSamplesWithoutLoss) {
   const std::pair<BXAtom, int32_t> cases[] = {
       {atoms::DCTDecode, 8}, {atoms::DCT, 8}, {atoms::JBIG2Decode, 1}};

@@ -190,6 +190,17 @@ TEST(Pages, TheirRootMayBeADirectDictionary) {
   EXPECT_EQ(heights(doc), (std::vector<int>{5, 9}));
 }
 
+TEST(Pages, TheOnlyOneMayBeTheRoot) {
+  const MemoryFile file(makePDF({{1, catalog}, {2, "<</Type/Page/MediaBox[0 0 9 7]>>"}}));
+  PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+  PDPageRelease(PDDocCreatePage(doc, 0, {0, 5 << 16, 9 << 16, 0}));
+  PDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);
+  PDDocClose(doc);
+  doc = PDDocOpenFromBXFile(file, nullptr, false);
+  EXPECT_EQ(heights(doc), (std::vector<int>{7, 5}));
+  PDDocClose(doc);
+}
+
 TEST(Pages, MayBeDirectDictionaries) {
   TestDoc doc(
       {{1, catalog},

@@ -89,6 +89,7 @@ const FlatteningCase flatteningCases[] = {
      "/X Do /Y Do q 4 0 0 100 40 0 cm/I Do Q",
      {{21, form("/OC@a", bar(0))}, {22, form("/OC@b", bar(30))}, {24, hiddenImage}},
      "0"},
+    {"nothing but a hidden image", "/I Do", {{24, hiddenImage}}, ""},
     {"clipping form", "/X Do", {{21, stream("/Subtype/Form/BBox[0 0 25 100]", twoLayers + bar(30))}}, "10"},
     {"form used twice without non-OC drawing",
      bar(0) + "/X Do 1 0 0 1 50 0 cm/X Do",

@@ -604,12 +604,14 @@ TEST(Merging, AnEditorCanTakeUpAPageAsSoonAsItIsReplaced) {
 }
 
 TEST(Merging, AReplacedPageHasTheSizesOfItsNewContents) {
-  const TestDoc target(withPages("", {"/TrimBox[1 1 2 2]/ArtBox[1 1 2 2]/UserUnit 2"}));
+  const TestDoc target(withPages(
+      "", {"/MediaBox[0 0 99 99]/CropBox[50 50 60 60]/TrimBox[1 1 2 2]/ArtBox[1 1 2 2]/UserUnit 2"}));
   const TestDoc source(withPages("", {"/TrimBox[3 3 4 4]/Group<</I true>>"}));
   PDDocReplacePages(target, 0, source, 0, 1, false, nullptr, nullptr, nullptr, nullptr);
   std::string entries;
-  for (const char* key : {"TrimBox", "ArtBox", "UserUnit", "Group"}) entries += show(onPage(target, 0, key));
-  EXPECT_EQ(entries, "[3 3 4 4]nullnull<I=true>");
+  for (const char* key : {"CropBox", "TrimBox", "ArtBox", "UserUnit", "Group"})
+    entries += show(onPage(target, 0, key));
+  EXPECT_EQ(entries, "[0 0 9 7][3 3 4 4]nullnull<I=true>");
 }
 
 }  // namespace

@@ -27,6 +27,11 @@ TEST(DamagedOutlines, LoseNoSiblings) {
                            {9, "<</Title(x)>>"}};
   const std::pair<void (*)(PDDoc), std::string> cases[] = {
       {[](PDDoc doc) { PDBookmarkDestroy(object(doc, 7)); }, "ac"},
+      {[](PDDoc doc) {
+         KelDictPut(object(doc, 7), atoms::Parent, object(doc, 6));
+         PDBookmarkDestroy(object(doc, 7));
+       },
+       "ac"},
       {[](PDDoc doc) { PDBookmarkAddPrev(object(doc, 8), object(doc, 9)); }, "abxc"},
       {[](PDDoc doc) { PDBookmarkAddChild(object(doc, 5), object(doc, 9)); }, "abcx"},
       /* Items that are linked already. */

@@ -103,6 +103,11 @@ TEST(RichContents, StayInStepWithContents) {
   PDAnnotSetRichContents(annot, nullptr);
   EXPECT_EQ(log.take(), "<RC <M M> RC> <RC <M M> RC> <RC <M M> RC> <RC RC> <RC RC> ");
   EXPECT_FALSE(KelDictKnown(annot, atoms::RC));
+
+  for (const char* contents : {"edited", ""}) { /* the first is what the note says already */
+    PDTextAnnotSetContents(object(doc, 6), contents, static_cast<int32_t>(strlen(contents)));
+    EXPECT_EQ(KelDictKnown(object(doc, 6), atoms::RC), *contents != 0);
+  }
 }
 
 TEST(RichText, AFailedParseLeavesEarlierRunsAsTheyWere) {

@@ -1237,6 +1237,18 @@ TEST(Save, DropsWeakValuesInsideOthers) {
   EXPECT_EQ(KelObjGetType(KelArrayGet(KelDictGetKeyString(catalog, "Kept"), 0)), KelTypeNull);
 }
 
+TEST(Save, AnAcquiredObjectSurvivesTheOneAroundIt) {
+  const Folder folder;
+  const OpenDoc doc(newSample());
+  const KelObj unused = KelNewDict(doc.kel(), true, 0), held = KelNewDict(doc.kel(), false, 0);
+  KelDictPutKeyString(unused, "Held", held);
+  KelDictPutKeyString(held, "Inner", KelNewInteger(doc.kel(), false, 5));
+  KelObjAcquire(held);
+  save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt);
+  EXPECT_TRUE(KelDictKnownKeyString(held, "Inner"));
+  KelObjRelease(held);
+}
+
 TEST(Save, ObjectStreamsAlwaysGetTheirCrossReferences) {
   const Folder folder;
   const OpenDoc doc(newSample(1));
