@@ -135,6 +135,7 @@ TEST(Functions, Calculate) {
       {"pop pop pop", {3}, 0},
       {"2.5 exch pop round", {0}, 3},
       {"ln", {1}, 0},
+      {"0.01 mul 1 eq { 5 } { 6 } ifelse", {100}, 5},
   };
   for (const auto& c : cases) {
     size_t at = 0;

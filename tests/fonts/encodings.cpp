@@ -70,10 +70,15 @@ TEST(FontEncodings, CmapOfUnicode) {
             "a\x8A\xBF");
   EXPECT_EQ(GVNewTranslator(GVEncodingNewFromPreDefEncoding(12), font)->TranslateGlyphID(1), "\x03\xA9");
 
+  /* As in fonts that show control characters by the glyph of the space. */
+  const CGVFontDict blank = trueType({.windows = {{'\r', 1}, {' ', 1}}, .windowsEncoding = 1});
+  EXPECT_EQ(blank->characterOfGlyph(1), ' ');
+
   /* Codes that mean CIDs, which this font does not know: their characters do as well. */
   if (CMapFileRead("90ms-RKSJ-H").empty()) GTEST_SKIP() << "no CMap files are installed";
   const CGVCMap cmap = GVFontSetNew()->FindCMap("90ms-RKSJ-H");
   EXPECT_EQ(glyphOf(font, GVEncodingNewFromGVCMap(cmap), "\x8A\xBF", 2), 2u);
+  EXPECT_EQ(glyphOf(blank, GVEncodingNewFromGVCMap(cmap), " ", 1), 1u); /* a half-width space */
 }
 
 }  // namespace

@@ -552,7 +552,7 @@ TEST(PageDrawing, ToMemory) {
 
 TEST(PageDrawing, AFormByItself) {
   DrawnPage page("", "",
-                 {streamOf("/Subtype/Form/BBox[0 0 20 20]", fillRight), streamOf("/BBox[0 0 1]", "")});
+                 {streamOf("/Subtype/Form/BBox[0 0 18 20]", fillRight), streamOf("/BBox[0 0 1]", "")});
   Picture picture{20};
   PDPixelBuffer buffer = picture.buffer();
   const BXFixedMatrix matrix = picture.matrix();
@@ -563,7 +563,8 @@ TEST(PageDrawing, AFormByItself) {
   draw(11, &lowerHalf);
   EXPECT_EQ((std::vector{picture.at(15, 5), picture.at(15, 10)}), (std::vector{0, 200}));
   draw(11);
-  EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{200, 0}));
+  EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10), picture.at(19, 10)}),
+            (std::vector{200, 0, 200}));
   EXPECT_NE(attempt([&] { draw(12); }), 0u);
 }
 

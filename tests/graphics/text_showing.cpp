@@ -107,6 +107,14 @@ TEST(TextShowing, RenderModes) {
   });
 }
 
+/* It covers less than half of each of its two pixels, and the letter more. */
+TEST(TextShowing, AMinusSignStaysWithoutSmoothing) {
+  DrawnPage page("BT /H 6 Tf 2 8 Td (-H)Tj ET");
+  PDPrefSetAntialiasLevel(0);
+  const auto& drawn = page.draw();
+  EXPECT_EQ(std::min(drawn.at(2, 10), drawn.at(3, 10)), 0);
+}
+
 TEST(TextShowing, AnEditedType3GlyphIsSeenAtOnce) {
   DrawnPage page("BT /T 10 Tf 0 0 Td (a)Tj ET", "", type3Font("1 0 d0 1 0 1 1 re f"));
   EXPECT_EQ(page.draw().at(5, 5), 0);

@@ -64,8 +64,8 @@ TEST(HostEncodings, GoToUnicodeAndBackWithoutLoss) {
 
 TEST(HostEncodings, PutTheNearestCharacterForOneTheyLack) {
   bool lossy = false;
-  EXPECT_EQ(toHostEncoding(0, u"Dvo\u0159\u00E1k \u0101 \uFF21 \u03BC \u4E2D", &lossy),
-            "Dvor\xE1k a A \xB5 .");
+  EXPECT_EQ(toHostEncoding(0, u"Dvo\u0159\u00E1k \u0101 \uFF21 \u03BC \u4E2D \uFB03 \u2153", &lossy),
+            "Dvor\xE1k a A \xB5 . ffi .");
   EXPECT_TRUE(lossy);
   EXPECT_EQ(toHostEncoding(128, u"\u00A2\u2016", &lossy), "\x81\x91\x81\x61");
 }

@@ -427,6 +427,8 @@ TEST(MarkedContent, Tags) {
         "cut o next"},
        {"/P<</MCID 0>>BDC /Span<</ActualText(A)>>BDC ET 9 9 9 9 re f BT /F 10 Tf 100 600 Td EMC (nd)Tj EMC",
         "And"},
+       {"(no owner)Tj ET /Span<</ActualText(logo)>>BDC 9 9 9 9 re f EMC BT /F 10 Tf 148 700 Td (here)Tj",
+        "no owner logo here"},
        {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
        {"/P<</MCID 4>>BDC (un)Tj EMC /P<</MCID 5>>BDC (real)Tj EMC", "unreal"},
        {"/P<</MCID 6>>BDC (cell)Tj EMC /P<</MCID 7>>BDC (next)Tj EMC", "cell next"},

@@ -131,6 +131,8 @@ TEST(Selections, TextWithoutAPlace) {
   EXPECT_EQ(PDDocCreateTextSelect(doc, 0, &corner), nullptr);
   const PDTextSelectRange gap = {3, 3, 0, 0};
   EXPECT_EQ(quadsOf(held(PDTextSelectCreateRanges(page, &gap, 1))), Extents{});
+  const Finder finder(doc);
+  EXPECT_EQ(selectedText(held(PDWordCreateTextSelect(page, &finder.words().back(), 1))), "two");
 }
 
 TEST(Selections, HostAndUnicodeCreatorsAgree) {

@@ -434,6 +434,12 @@ TEST(Filters, StripAndSplit) {
   EXPECT_STREQ(out, "1,000");
   EXPECT_TRUE(PDWordFilterWord(finder.words().back(), out, sizeof out, &length));
   EXPECT_EQ(length, 0);
+
+  PDSetHostEncoding(128, 0);
+  const TestDoc japanese(onePage("/Span<</ActualText<FEFF6F22>>>BDC (x) Tj EMC"));
+  EXPECT_FALSE(PDWordFilterWord(Finder(japanese, 0, {}, false).words()[0], out, sizeof out, &length));
+  PDSetHostEncoding(0, 0);
+  EXPECT_STREQ(out, "\x8A\xBF");
 }
 
 }  // namespace
