@@ -70,6 +70,19 @@ TEST(HostEncodings, PutTheNearestCharacterForOneTheyLack) {
   EXPECT_EQ(toHostEncoding(128, u"\u00A2\u2016", &lossy), "\x81\x91\x81\x61");
 }
 
+TEST(HostEncodings, KeepBothAccentsOfVietnameseLetters) {
+  for (char16_t c = 0x1EA0; c < 0x1EFA; ++c) {
+    std::u16string text;
+    for (char16_t kept : fromHostEncoding(163, toHostEncoding(163, std::u16string(1, c), nullptr)))
+      text += BXUnicodeDecompose(kept) ? decomposition(kept) : std::u16string(1, kept);
+    std::u16string expected = decomposition(c);
+    std::ranges::sort(text);
+    std::ranges::sort(expected);
+    EXPECT_EQ(text, expected) << std::hex << int{c};
+  }
+  EXPECT_EQ(toHostEncoding(238, u"\u01C4", nullptr), "DZ"); /* the caron belongs to the second letter */
+}
+
 TEST(HostEncodings, ConvertAroundBrokenBytes) {
   EXPECT_EQ(fromHostEncoding(0, "\x80\x81"), u"\u20AC\u0081");
   EXPECT_EQ(fromHostEncoding(177, "a\xD9z"), u"a\uFFFDz");

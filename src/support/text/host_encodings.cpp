@@ -122,11 +122,30 @@ void appendCode(String& bytes, uint16_t code) {
 
 constexpr bool isAccent(char16_t c) { return c >= 0x300 && c < 0x370; }
 
+/* Returns a letter with two accents as the page's letter with one of them, and the other behind it: so is
+ * Vietnamese written. Returns nothing if the page lacks either. */
+String withAccentApart(const CodePage& page, const char16_t* parts) {
+  String text;
+  if (!parts || std::u16string_view(parts).size() != 3) return text;
+  for (char16_t letter : page.bytes) {
+    const char16_t* own = BXUnicodeDecompose(letter);
+    if (!own || std::u16string_view(own).size() != 2 || own[0] != parts[0]) continue;
+    if (own[1] != parts[1] && own[1] != parts[2]) continue;
+    const char16_t accent = swapUnit(own[1] == parts[1] ? parts[2] : parts[1]);
+    if (!isAccent(accent) || !page.encode(accent)) continue; /* the Z of a DZ with a caron */
+    appendCode(text, page.encode(letter));
+    appendCode(text, page.encode(accent));
+    break;
+  }
+  return text;
+}
+
 /* Returns what comes nearest to a character that the page lacks: the letter without its accent, the letters
  * of a ligature, or the same sign in another width. Returns a full stop if there is nothing, and for a
  * fraction, which would join the number before it. */
 String nearestText(const CodePage& page, char16_t c) {
-  String text;
+  String text = withAccentApart(page, BXUnicodeDecompose(c));
+  if (!text.empty()) return text;
   for (const char16_t* part = BXUnicodeDecompose(c); part && *part; ++part) {
     const uint16_t code = page.encode(swapUnit(*part));
     if (code) appendCode(text, code);
