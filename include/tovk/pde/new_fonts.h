@@ -22,7 +22,8 @@
  * Chinese, Japanese or Korean font, or as glyph IDs (tovk/pde/glyph_runs.h). UTF-8 is not accepted.
  *
  * Codes are drawn from left to right as they come, neither reordered nor joined: Hebrew must be given
- * backwards. Arabic must be shaped first, and then written with tovk/pde/glyph_runs.h.
+ * backwards. Arabic must be shaped first, and then written with tovk/pde/glyph_runs.h. So should Vietnamese:
+ * its code page has the second accent of a letter apart, and most fonts draw it over the first.
  */
 #ifndef TOVK_PDE_NEW_FONTS_H
 #define TOVK_PDE_NEW_FONTS_H
@@ -82,6 +83,9 @@ TOVK_API uint32_t PDEFontGetCreateNeedFlags(PDEFont font);
 /* Embeds the program in `doc`: a subset under a tagged name if the font was created so. Then writes the
  * pending widths and ToUnicode CMap. Also embeds a font of a document after PDEFontSetSysFont. A NULL `doc`
  * stands for the font's own document.
+ *
+ * Does nothing for a font that is not to be embedded. What is pending for it needs PDEFontCreateWidthsNow and
+ * PDEFontCreateToUnicodeNow: without widths, Latin letters stand as far apart as ideographs.
  *
  * Raises kBXErrFontNotEmbeddable when the font's license forbids it. Raises kBXErrBadParameter when `doc` has
  * no text in the font and PDEFontAddGlyphs was not called, and for a document's font that is not embedded and
