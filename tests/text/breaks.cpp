@@ -267,6 +267,23 @@ TEST(Breaks, HebrewComesInReadingOrder) {
                         "/DescendantFonts[5 0 R]>>"});
 }
 
+/* Some fonts draw a lam-alef as two glyphs, and the alef has no width. */
+TEST(Breaks, WeightlessArabicLetters) {
+  const TextPageParts font = {
+      .fonts =
+          "/A<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 65/LastChar 67/Widths[500 0 0]"
+          "/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/A/Flags 32>>>>",
+      .objects = {{10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange "
+                                "3 beginbfchar <41> <0644> <42> <0627> <43> <064E> endbfchar endcmap")}}};
+  for (const char* content : {"/A 10 Tf [(A) 1000 (A) 500 (B) 500 (A)] TJ", "/A 10 Tf (ABAA) Tj",
+                              "/A 10 Tf [(A) -5 (B) 5 (AA)] TJ"})
+    EXPECT_EQ(textOfPage(content, font), "\u0644\u0644\u0627\u0644") << content;
+  /* with a vowel sign on the lam */
+  for (const char* content :
+       {"/A 10 Tf [(A) -5 (B) -195 (C) 200 (AA)] TJ", "/A 10 Tf [(AA) 300 (C) 200 (B) -500 (A)] TJ"})
+    EXPECT_EQ(textOfPage(content, font), "\u0644\u0644\u064E\u0627\u0644") << content;
+}
+
 /* Invisible text over scans has mirrored Hebrew and Arabic words, numbers among them, in reading order. */
 TEST(Breaks, MirroredHebrewOfScans) {
   const TestDoc doc(

@@ -101,9 +101,14 @@ void sortByPlace(const RunChain& chain, Characters& line, bool hasRightToLeft) {
 
   Vector<Cluster> codes = codesOf(line);
   if (!hasRightToLeft) attachWeightless(chain, line, codes);
-  std::stable_sort(codes.begin(), codes.end(), [&](const Cluster& a, const Cluster& b) {
-    return line[a.first].position < line[b.first].position;
-  });
+  /* In right-to-left text, a letter without a width is read after the one that it stands on, so it goes to
+   * the left of it. Some fonts draw the alef of a lam-alef so. */
+  const auto placeOf = [&](const Cluster& code) {
+    const PDTextRunChar& letter = line[code.first];
+    const bool standsOnOther = hasRightToLeft && letter.advance == 0 && !letter.is(kCharCombining);
+    return letter.position - (standsOnOther ? chain.runOf(letter).height() / 100 : 0);
+  };
+  std::ranges::stable_sort(codes, {}, placeOf);
   removeOutlines(chain, line, codes);
   if (hasRightToLeft) {
     Vector<Cluster> visible;
