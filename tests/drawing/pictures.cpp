@@ -126,6 +126,22 @@ TEST_P(Pictures, AreTheSameFlattened) {
   EXPECT_LT(difference.visible, 0.0005);
 }
 
+/* The bevel of a button is one path. Its upper side covers less than half of any pixel here, its right side
+ * more. */
+TEST(PicturesWithoutSmoothing, ShowTheThinPartOfAPathInATileAsInOnePiece) {
+  auto bevel = [](Port& port) {
+    port.PortOptions(Port::OptionsChange::replace, 0);
+    const Point corners[] = {{10, 10.6}, {200, 10.6}, {200, 40}, {199.1, 40}, {199.1, 11}, {10, 11}};
+    for (const Point& p : corners) &p == corners ? port.MoveTo(p) : port.LineTo(p);
+    port.Fill();
+  };
+  const Picture tile = draw(bevel, {0, 0, 64, 64}, false), page = draw(bevel, {0, 0, 256, 64}, false);
+  for (size_t row = 0; row < 64; ++row)
+    EXPECT_TRUE(std::equal(&tile.pixels[row * 64 * 3], &tile.pixels[row * 64 * 3] + 64 * 3,
+                           &page.pixels[row * 256 * 3]))
+        << row;
+}
+
 INSTANTIATE_TEST_SUITE_P(Scenes, Pictures, testing::ValuesIn(scenes()),
                          [](const auto& info) { return info.param.name; });
 

@@ -234,11 +234,30 @@ IntRect RasterPort::areaToShape() const {
 }
 
 void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
-  polygons_.clear();
-  flatten(state().path, state().matrix, toleranceOf(state().flatness), polygons_, rectOf(area));
-  alignDirections(polygons_);
-  rasterizer_.fill(polygons_, evenOdd, area, shape_);
-  harden(shape_);
+  const auto fill = [&](const IntRect& part) {
+    polygons_.clear();
+    flatten(state().path, state().matrix, toleranceOf(state().flatness), polygons_, rectOf(part));
+    alignDirections(polygons_);
+    rasterizer_.fill(polygons_, evenOdd, part, shape_);
+  };
+  fill(area);
+  if (options() & smoothLines) return;
+  bool isThick = shape_.empty() || shape_.isThick();
+  /* A tile can show only the thin parts of a path, so all of it is looked at. For large paths, like hatching,
+   * that would take too long. */
+  constexpr int mostPixels = 1000;
+  constexpr size_t mostPoints = 1000;
+  const Path& path = state().path;
+  if (!isThick && path.points.size() <= mostPoints) {
+    const IntRect whole = pixelsOf(boxOf(path, state().matrix));
+    if (!area.contains(whole) && std::max(whole.width(), whole.height()) <= mostPixels) {
+      Shape seen = std::exchange(shape_, {});
+      fill(whole);
+      isThick = shape_.isThick();
+      shape_ = std::move(seen);
+    }
+  }
+  harden(shape_, smoothLines, isThick);
 }
 
 namespace {
