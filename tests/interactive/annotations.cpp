@@ -214,6 +214,7 @@ TEST(Appearances, AreFittedIntoTheirRectangle) {
       {"/BBox[0 0 100 50]", 0, 2, 90, {0.5, 0, 0, 0.5, 10, 10}},
       {"/BBox[0 0 25 50]/Matrix[0 1 -1 0 0 0]", 0, 1, 0, {0, 1, -1, 0, 60, 10}},
       {"/BBox[5 5 5 50]", 0, 1, 0, {1, 0, 0, 1, 5, 5}},
+      {"/BBox[0 0 50.004 24.996]", 0, 1, 0, {1, 0, 0, 1, 10, 10}},
       {"/BBox[0 0 50 25]", kPDAnnotNoZoom | kPDAnnotNoRotate, 2, 90, {0, 0.5, -0.5, 0, 22.5, 35}},
       {"/BBox[0 0 50 25]", kPDAnnotNoZoom | kPDAnnotNoRotate, 0, 45, {1, 0, 0, 1, 10, 10}},
   };

@@ -1,5 +1,7 @@
 #include "interactive/annotations/appearance.h"
 
+#include <cmath>
+
 #include "interactive/annotations/annotation.h"
 #include "interactive/handler_list.h"
 #include "objects/accessors.h"
@@ -76,6 +78,13 @@ KelObj appearanceOf(PDAnnot annot, BXAtom kind) {
   return isStream(form) ? form : kelNullObj;
 }
 
+/* An appearance that fits its rectangle but for rounding is not scaled. Or at 150 %, where a line 1 point
+ * wide has 1.5 pixels, some fields of a form would have thin borders and others thick ones. */
+float scaleTo(float target, float source) {
+  constexpr float roundingError = 0.01F; /* points */
+  return std::fabs(target - source) < roundingError ? 1 : target / source;
+}
+
 }  // namespace
 
 bool PDAnnotGetAppearance(PDAnnot annot, KelObj* form, BXAtom kind) {
@@ -127,8 +136,8 @@ void PDAnnotFitAppearanceToRect(const FloatRect& rect, uint32_t flags, KelObj fo
   const FloatRect source = transformed(formBox, fit);
   FloatMatrixPostTranslate(&fit, &fit, -source.x0, -source.y0);
   if (FloatRectIsNonEmpty(&source)) {
-    FloatMatrixPostScale(&fit, &fit, FloatRectWidth(&target) / FloatRectWidth(&source),
-                         FloatRectHeight(&target) / FloatRectHeight(&source));
+    FloatMatrixPostScale(&fit, &fit, scaleTo(FloatRectWidth(&target), FloatRectWidth(&source)),
+                         scaleTo(FloatRectHeight(&target), FloatRectHeight(&source)));
   }
   FloatMatrixPostTranslate(&fit, &fit, target.x0, target.y0);
   const FloatMatrix undo = undoView(target, flags, zoom, rotation);
