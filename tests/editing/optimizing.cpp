@@ -242,6 +242,24 @@ TEST(Optimizing, MergedCIDFontsListTheCIDsOfBoth) {
   EXPECT_EQ(ReadDecodedData(merged, 9), (Vector<uint8_t>{0xE0, 1}));
 }
 
+/* The embedded program may be a subset, although its name has no tag. */
+TEST(Optimizing, AFontWithoutAProgramDoesNotTakeThatOfAnother) {
+  const auto pageWithFont = [](const std::string& program) {
+    return pageWith("/Font<</F 4 0 R>>",
+                    {{4, "<</Type/Font/Subtype/TrueType/BaseFont/X/FontDescriptor 5 0 R>>"},
+                     {5, "<</Type/FontDescriptor/FontName/X" + program + ">>"},
+                     {6, streamOf("", "program")}});
+  };
+  const std::string embedded = "/FontFile2 6 0 R";
+  for (const bool isFirst : {true, false}) {
+    const TestDoc target(pageWithFont(isFirst ? embedded : ""));
+    insertPages(target, TestDoc(pageWithFont(isFirst ? "" : embedded)));
+    for (const int page : {0, 1})
+      EXPECT_EQ(KelDictKnown(onPage(target, page, "Resources/Font/F/FontDescriptor"), atoms::FontFile2),
+                isFirst == (page == 0));
+  }
+}
+
 TEST(Optimizing, TrueTypeSubsetsShareOneProgramIfTheirCodesAgree) {
   const TestDoc target(pageWithTrueType("AAAAAA", {1}, {{'A', 1}}));
   insertPages(target, TestDoc(pageWithTrueType("BBBBBB", {2}, {{'B', 2}})));

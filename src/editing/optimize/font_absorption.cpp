@@ -127,19 +127,13 @@ bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, Kel
   return true;
 }
 
-/* Returns false if the descriptors cannot be merged. If only one of them has a font program, that must be
- * the complete program of a simple font. CIDFonts are excluded because the CIDs of one without a program
- * need not match those of any program. */
+/* Returns false if the descriptors cannot be merged. A font without a program never takes that of another:
+ * many producers embed subsets without a tag, so the program may lack letters that its text needs. */
 bool mergeDescriptors(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
-  if (!sameEffect(descriptor, otherDescriptor)) return false;
-  const BXAtom key = fontFileKey(descriptor), otherKey = fontFileKey(otherDescriptor);
-  if (key == BXAtomNull && otherKey == BXAtomNull) return true;
-  if (key == BXAtomNull || otherKey == BXAtomNull) {
-    if (isCIDFont(item.subtype) || !(key == BXAtomNull ? other : item).name.subsetTag.empty()) return false;
-    if (key == BXAtomNull) CopyEntryFrom(descriptor, otherDescriptor, otherKey);
-    return true;
-  }
-  if (key != otherKey || !MergeFontFile(item, descriptor, other, otherDescriptor)) return false;
+  const BXAtom key = fontFileKey(descriptor);
+  if (key != fontFileKey(otherDescriptor) || !sameEffect(descriptor, otherDescriptor)) return false;
+  if (key == BXAtomNull) return true;
+  if (!MergeFontFile(item, descriptor, other, otherDescriptor)) return false;
   MergeCharSet(descriptor, otherDescriptor);
   return true;
 }

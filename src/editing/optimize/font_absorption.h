@@ -12,7 +12,7 @@ namespace tovk {
 
 struct PDMFFontName {
   String baseName;
-  String subsetTag; /* the six letters of "ABCDEF+"; empty for a complete font */
+  String subsetTag; /* the six letters of "ABCDEF+"; empty for a complete font, and for some subsets */
 };
 /* Splits a name or a string into base name and subset tag; nullopt for any other object. */
 std::optional<PDMFFontName> PDMFSplitFontName(KelObj name);
