@@ -11,6 +11,7 @@
 #include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
+#include "objects/walks/deep_equal.h"
 #include "raises.h"
 #include "tovk/pd/merging.h"
 
@@ -130,6 +131,19 @@ TEST(Security, AFileThatIsReadAgainAsksForNoPassword) {
     EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprSecure, nullptr) == 0, false);
     PDDocClose(doc);
   }
+}
+
+/* So pages that are inserted into an encrypted document share the fonts that it has. */
+TEST(Security, AStreamEqualsItsPlainCopy) {
+  PDDoc target = PDDocCreate();
+  for (const char* file : files) {
+    SCOPED_TRACE(file);
+    PDDoc doc = open(file, {"owner"});
+    const KelObj contents = KelDictGet(PDDocGetPageObjByNum(doc, 0), atoms::Contents);
+    EXPECT_TRUE(PDEKelDeepEqual(contents, KelObjCopy(contents, PDDocGetKelDoc(target), true)));
+    PDDocClose(doc);
+  }
+  PDDocClose(target);
 }
 
 /* What a client holds, and what it wants of the next save. */

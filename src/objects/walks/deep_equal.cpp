@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
+#include "support/atoms.h"
 
 namespace tovk {
 namespace {
@@ -22,6 +23,10 @@ bool sameData(KelObj a, KelObj b, uint32_t mode) {
   return !first->broken && !second->broken;
 }
 
+bool sameLength(KelObj a, KelObj b) {
+  return asInteger(entryOf(a, atoms::Length)) == asInteger(entryOf(b, atoms::Length));
+}
+
 class Comparison {
  public:
   bool run(KelObj a, KelObj b) {
@@ -32,10 +37,11 @@ class Comparison {
       if (!compare(pair.first, pair.second)) return false;
     }
     /* The streams' filters are known to be equal here. Decoding is expensive, so the encoded data is
-     * compared first. */
+     * compared first, and data of different lengths is not decoded. */
     return std::ranges::all_of(streams_, [](const Pair& pair) {
       return sameEncodedData(pair.first, pair.second) ||
-             sameData(pair.first, pair.second, KelStmModeDecodedOwnData);
+             (sameLength(pair.first, pair.second) &&
+              sameData(pair.first, pair.second, KelStmModeDecodedOwnData));
     });
   }
 
@@ -77,8 +83,11 @@ class Comparison {
 
   bool queueEntries(KelObj a, KelObj b) {
     if (KelDictGetCount(a) != KelDictGetCount(b)) return false;
-    for (const KelDictItem& item : KelDictItems(a))
+    for (const KelDictItem& item : KelDictItems(a)) {
+      /* The Length of a stream includes what encryption adds to its data. */
+      if (item.key == atoms::Length && isStream(a)) continue;
       pending_.push_back({item.value, KelDictGetKey(b, KelNameFromKey(KelObjGetDoc(a), item.key))});
+    }
     return true;
   }
 
