@@ -27,7 +27,10 @@ TOVK_API void PDEFormGetKelObj(PDEForm form, KelObj* stream);
 TOVK_API PDEContent PDEFormGetContent(PDEForm form);
 /* Writes `content` into the form's stream, which changes every place where the form is painted. Resources is
  * replaced, and BBox grows to hold the elements that the form did not have. Those that it had and that BBox
- * cropped stay cropped: if need be, they get the old BBox as a clip. The form does not keep `content`. */
+ * cropped stay cropped: if need be, they get the old BBox as a clip. The form does not keep `content`.
+ *
+ * An element that was moved or removed and comes back counts as new. So to undo an edit, put the old BBox
+ * back too, or the form shows what that cropped: KelDictPut for the stream of PDEFormGetKelObj. */
 TOVK_API void PDEFormSetContent(PDEForm form, PDEContent content);
 /* Whether the form has a Group entry. */
 TOVK_API BXBool PDEFormHasXGroup(PDEForm form);
