@@ -279,6 +279,19 @@ TEST(Forms, NewContentShowsNothingThatWasCropped) {
   }
 }
 
+/* As the appearances of some annotations come. */
+TEST(Forms, OneWithoutSubtypeIsPaintedByThePage) {
+  const ContentPage page("0 0 1 1 re f");
+  const KelObj stream = page.object(ContentPage::form);
+  KelDictRemove(stream, atoms::Subtype);
+  const PDEContent content = PDPageAcquirePDEContent(page.page, nullptr);
+  PDEContentAddElem(content, kPDEAfterLast,
+                    own(PDEFormCreateFromKelObj(&stream, nullptr, &fixedIdentity)).get());
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  PDPageReleasePDEContent(page.page, nullptr);
+  EXPECT_TRUE(KelObjEqual(elementAt<PDEFormRec>(page.parse(), 1)->kelObj(), stream));
+}
+
 TEST(Forms, ACloneHasItsOwnGroup) {
   const ContentPage page("");
   const KelObj stream = page.object(ContentPage::form);

@@ -5,8 +5,8 @@
 #include "tovk/pde/objects.h"
 
 /* Returns an element that paints a form XObject, which must have a BBox. A form without Resources is given
- * `resources` (which may be NULL, and must be of the form's document); the document does not count as changed
- * by that. */
+ * `resources` (which may be NULL, and must be of the form's document). One without Subtype, as the appearance
+ * of an annotation can be, is given that. The document does not count as changed by either. */
 TOVK_API PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources,
                                          const BXFixedMatrix* matrix);
 /* Returns a new element that paints a copy of the form's stream with the form's matrix; NULL when copying

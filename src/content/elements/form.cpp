@@ -82,8 +82,10 @@ PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, c
     auto form = PDEObjectCreate<PDEFormRec>(PDEXObjectNew(*stream));
     form->matrix = PDEMatrixFromFixed(required(matrix));
     form->gstate = PDEAttrIntern(defaultGraphicState());
+    const PDEKelDocDirtyGuard guard(doc);
+    /* An annotation shows its appearance without this entry, but a page does not paint such a form. */
+    if (!KelDictKnown(*stream, atoms::Subtype)) putName(*stream, atoms::Subtype, atoms::Form);
     if (hasResources) {
-      const PDEKelDocDirtyGuard guard(doc);
       form->xObject->inheritResources({*resources});
       /* Called for its side effect: copying the form to the document it is already in stores the inherited
        * resources in the form's dictionary. */
