@@ -88,7 +88,9 @@ typedef struct PDDocSaveParamsRec {
 
 /* Saves the document to `path`, or to its own file when that is NULL. `flags` are kPDSave flags; `fileSys`
  * and `monitor` may be NULL. A full save replaces an existing file in one step, when the new one is complete.
- * An incremental save appends to the file, and cuts the update off again if it fails.
+ * An incremental save appends to the file, and cuts the update off again if it fails. It raises
+ * kBXErrFileInUse while another program or thread has the document open with this library; a full save does
+ * not.
  *
  * Raises kBXErrFileChanged if another program has cut off or rewritten the document's file, so that the
  * document is no longer complete. A save to its own file or to an update file also raises it if another
