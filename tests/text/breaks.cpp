@@ -312,6 +312,30 @@ TEST(Breaks, MirroredTextThatIsVisible) {
   EXPECT_EQ(textOf(finder.words(true)[0]), "one");
 }
 
+/* In many fonts a vowel sign has its origin to the left of the letter that it stands on. */
+TEST(Breaks, ArabicVowelSignsFollowTheirLetters) {
+  const TextPageParts font = {
+      .fonts =
+          "/A<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 65/LastChar 68/Widths[500 500 0 100]"
+          "/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/A/Flags 32>>>>",
+      .objects = {
+          {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange "
+                        "4 beginbfchar <41> <0628> <42> <062A> <43> <064E> <44> <064E> endbfchar endcmap")}}};
+  const char* shown[] = {"[(B) 100 (C) -100 (A)] TJ", /* from left to right */
+                         "[(B) -100 (C) 100 (A)] TJ", /* with the origin on the letter */
+                         "[(B) 200 (D) -100 (A)] TJ", /* a sign that has a width */
+                         "[(A) 600 (C) 400 (B)] TJ",  /* as it is read */
+                         "[(A) 400 (C) 600 (B)] TJ"};
+  for (const char* text : shown)
+    EXPECT_EQ(textOfPage(std::string("/A 10 Tf ") + text, font), "\u0628\u064E\u062A") << text;
+  /* The left letter is shown last, as office programs do with letters of another font. */
+  EXPECT_EQ(textOfPage("/A 10 Tf [-400 (C) -100 (A) 1000 (B)] TJ", font), "\u0628\u064E\u062A");
+  EXPECT_EQ(textOfPage("/A 10 Tf [-500 (AB) 1300 (C) 200 (B)] TJ", font), "\u062A\u0628\u062A\u064E");
+  /* Some programs show the letters as they are read, but each after its signs; others the other way round. */
+  for (const char* text : {"[-700 (C) 200 (A) 800 (C) 200 (B)] TJ", "[(B) 300 (C) -300 (A) 300 (C)] TJ"})
+    EXPECT_EQ(textOfPage(std::string("/A 10 Tf ") + text, font), "\u0628\u064E\u062A\u064E") << text;
+}
+
 /* As today's programs place them on the page. The capitals stand for Hebrew or Arabic letters. */
 TEST(Breaks, NumbersAndLatinInRightToLeftText) {
   const auto expectLine = [](char16_t firstLetter, std::u16string_view seen, std::u16string_view read) {

@@ -128,16 +128,48 @@ bool liesOver(const PDTextRunChar& mark, const PDTextRunChar& base) {
   return middle >= base.position - base.advance / 8 && middle < base.end();
 }
 
+/* The order in which the page shows a line's letters and marks. */
+struct ShownOrder {
+  explicit ShownOrder(Characters shown) {
+    std::erase_if(shown, [](const PDTextRunChar& character) { return character.isContinuation(); });
+    std::ranges::stable_sort(shown, {}, &PDTextRunChar::offset);
+    const auto isSpace = [&](size_t at) { return at >= shown.size() || shown[at].is(kCharSpace); };
+    for (size_t at = 0; at < shown.size(); ++at) {
+      if (!shown[at].is(kCharCombining)) {
+        letters.push_back(shown[at].offset);
+      } else {
+        marksComeFirst |= isSpace(at - 1); /* the first character has none before it */
+        marksComeLast |= isSpace(at + 1);
+      }
+    }
+  }
+
+  Vector<uint32_t> letters;    /* their offsets */
+  bool marksComeFirst = false; /* a word begins with a mark, so each is shown before its letter */
+  bool marksComeLast = false;  /* a word ends with a mark, so each is shown after its letter */
+};
+
+/* Returns whether a mark was shown together with the Hebrew or Arabic letter on its right. It then belongs to
+ * that letter, though many fonts put its origin beside it. */
+bool wasShownWith(const PDTextRunChar& mark, const PDTextRunChar& right, const ShownOrder& order) {
+  if (!right.is(kCharHebrew | kCharArabic)) return false;
+  const auto next = std::ranges::upper_bound(order.letters, mark.offset);
+  return (!order.marksComeLast && next != order.letters.end() && *next == right.offset) ||
+         (!order.marksComeFirst && next != order.letters.begin() && next[-1] == right.offset);
+}
+
 /* Moves each combining mark to just after its base character. */
 void attachMarks(Characters& line) {
   const Vector<Cluster> codes = codesOf(line);
+  const ShownOrder order(line);
   Vector<Cluster> ordered, waiting;
   for (size_t n = 0, base = 0; n < codes.size(); ++n) {
     const auto isMark = [&](size_t code) { return line[codes[code].first].is(kCharCombining); };
     base = std::max(base, n);
     while (base < codes.size() && isMark(base)) ++base;
     if (base > n && base < codes.size() && !line[codes[base].first].is(kCharSpace) &&
-        (ordered.empty() || liesOver(line[codes[n].first], line[codes[base].first]))) {
+        (ordered.empty() || liesOver(line[codes[n].first], line[codes[base].first]) ||
+         wasShownWith(line[codes[n].first], line[codes[base].first], order))) {
       waiting.push_back(codes[n]);
       continue;
     }
