@@ -1,4 +1,5 @@
 /* Functions, color spaces, patterns, shadings, forms, and what else depends on the device. */
+#include <cstring>
 #include <sstream>
 
 #include "graphics/color/function.h"
@@ -186,6 +187,33 @@ TEST(PrintColors, OfASpotInkMatchInPathsAndImagesBesideTransparency) {
     const Picture page = ghostscript(printed(doc, paramsFor(level))).pages.at(0);
     const std::array<int, 3> path = page.at(50, 20), image = page.at(50, 65);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(path[i], image[i], 2) << level;
+  }
+}
+
+/* On each page, half-transparent ink covers a part of the same ink, which must not be seen. */
+TEST(PrintColors, OfASpotInkMatchBesideFlattenedImagesWhateverItsAlternateSpace) {
+  const std::string ends[][3] = {
+      {"/Lab<</WhitePoint[.9642 1 .8249]/Range[-99 99 -99 99]>>", "100 0 0", "17 8 -42"},
+      {"/DeviceRGB", "1 1 1", "0 .2 .5"},
+      {"/DeviceCMYK", "0 0 0 0", "1 .3 0 .2"}};
+  std::vector<std::string> pages;
+  std::string spaces;
+  for (const auto& [alternate, paper, ink] : ends) {
+    const std::string name = "/S" + std::to_string(pages.size());
+    spaces += name + "[/Separation" + name + "[" + alternate + "]" + exponential(paper, ink) + "]";
+    pages.push_back(
+        name + " cs 1 sc 0 0 99 50 re f .4 sc 0 50 99 49 re f /T gs 50 50 49 49 re f 1 sc 50 0 49 50 re f");
+  }
+  const TestDoc doc(pagesWith(pages, "/ExtGState<</T<</ca .5>>>>/ColorSpace<<" + spaces +
+                                         "/DefaultRGB[/CalRGB<</WhitePoint[.9505 1 1.089]>>]>>"));
+  for (const char* profile : {"", "Gray Gamma 2.2"}) {
+    PrintParamsRec params = paramsFor(3);
+    params.colorMgmtValue = *profile ? atoms::DeviceGray : atoms::DeviceCMYK;
+    params.useColorMgmtMethod = *profile != 0;
+    std::strcpy(params.colorMgmtMethod, profile);
+    for (const Picture& page : ghostscript(printed(doc, params)).pages)
+      for (const int y : {25, 75})
+        for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(page.at(20, y)[i], page.at(75, y)[i], 2) << profile << y;
   }
 }
 

@@ -106,6 +106,7 @@ class PageFlattener {
       PDPrefSetSuppressICCSpaces(cmykComponents, suppressed);
       port_.flattening = false;
       port_.flattenerSpace = {};
+      port_.mixedInks.clear();
     });
     if (!reason_.transparency && reason_.overprint) PDPrefSetSuppressICCSpaces(cmykComponents, true);
     if (reason_.overprint) job_.flattener.preserveOverprint = false;

@@ -62,7 +62,9 @@ class PDPSPrintPortImpl final : public PrintPort {
   PSOutput& out;
   bool flattening = false;                /* the page goes through the flattener */
   graphics::ColorSpaceRef flattenerSpace; /* the space of flattened images; written as a device space */
-  double sampledSteps = 0;                /* what the page has spent on sampling functions */
+  /* Spot colors, and the spaces in which a flattened page sends them. */
+  std::vector<std::pair<graphics::ColorSpaceRef, graphics::ColorSpaceRef>> mixedInks;
+  double sampledSteps = 0; /* what the page has spent on sampling functions */
   /* True while writing trapping hints (trapping.h), in which images and shadings become placeholders. */
   bool trappingProxy = false;
   /* The `state` (0 or 1) that the flattener passed to NewTrappingDataPort for the hints being written.

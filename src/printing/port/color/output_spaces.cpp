@@ -1,10 +1,12 @@
 /* Decides whether colors are sent unchanged or converted, and to which space. */
 #include <algorithm>
+#include <numeric>
 
 #include "graphics/color/color_space.h"
 #include "graphics/color/color_state.h"
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/color/device_space.h"
+#include "printing/port/images/masks.h"
 #include "printing/port/print_port.h"
 
 namespace tovk {
@@ -83,6 +85,40 @@ ColorSpaceRef UncalibratedColorSpace(const PDPSPrintPortImpl& port, const ColorS
   });
 }
 
+/* Whether a flattened page sends colors of this process space unchanged. DeviceGray is right everywhere. */
+bool matchesFlattenedImages(const PDPSPrintPortImpl& port, const Space& process) {
+  return !process.profile && (process.family == Space::gray || process.family == port.flattenerSpace->family);
+}
+
+/* A printer that lacks a spot ink mixes it from the alternate space. On a flattened page, gives the ink an
+ * alternate with the colors that it has in the flattened images, or a frame would show around them. */
+ColorSpaceRef mixedAsInImages(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  if (space->family == Space::indexed) {
+    const ColorSpaceRef base = mixedAsInImages(port, space->base);
+    return base == space->base
+               ? space
+               : QELNewIndexedColorSpace(base, space->table, space->entries, space->bytesPerEntry);
+  }
+  if (!port.flattening || space->family != Space::separation || matchesFlattenedImages(port, *space->base))
+    return space;
+  for (const auto& [ink, mixed] : port.mixedInks)
+    if (ink == space) return mixed;
+  const graphics::IntRect tints{0, 0, 256, 1};
+  const int colors = port.flattenerSpace->NumComponents();
+  const graphics::ImageRef paper = blankImage(port.flattenerSpace, tints), plate = blankImage(space, tints);
+  std::fill_n(paper->row(0), tints.width() * colors, port.flattenerSpace->family <= Space::rgb ? 255 : 0);
+  std::iota(plate->row(0), plate->row(0) + tints.width(), uint8_t{0});
+  const graphics::ImageRef mixed = QELNewCompositeServer({paper, plate})->ConvertCompositeToProcess();
+  require(static_cast<bool>(mixed), err::outOfMemory);
+  const graphics::FunctionRef tint =
+      QELNewSampledFunction({{0, 1}}, std::vector<graphics::Interval>(colors, {0, 1}),
+                            {.sizes = {tints.width()}, .samples = {mixed->parts.buffer}});
+  const ColorSpaceRef alternate = deviceSpaceBehind(*port.flattenerSpace);
+  port.mixedInks.emplace_back(
+      space, QELNewSeparation2ColorSpace(space->colorants[0], alternate, tint, space->isSpot, 0));
+  return port.mixedInks.back().second;
+}
+
 /* Chooses the output space for a process space, or an Indexed space based on one. */
 OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
   const PrintParamsRec& params = port.job.params;
@@ -96,10 +132,8 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
     output = {true, target, target};
   } else if (port.flattening) {
     /* On a flattened page, convert paths and text to the color space of the flattened images, so that no
-     * seam shows between them. DeviceGray needs no conversion. */
-    const bool matches =
-        !process.profile && (process.family == Space::gray || process.family == port.flattenerSpace->family);
-    if (!matches) output = convertedToDevice(port.flattenerSpace);
+     * seam shows between them. */
+    if (!matchesFlattenedImages(port, process)) output = convertedToDevice(port.flattenerSpace);
   } else if (!printerTakesCalibration(process)) {
     output = convertedToDevice(deviceSpaceBehind(process));
   }
@@ -127,6 +161,9 @@ ColorSpaceRef withDefaultProfile(const PDPSPrintPortImpl& port, const ColorSpace
   const graphics::ProfileRef profiles[] = {options.gray, options.rgb, options.cmyk};
   const bool hasDefaults = std::ranges::any_of(profiles, [](const auto& profile) { return bool(profile); });
   if (!hasDefaults || port.job.plates.onHost() || !processSpaceBehind(*space)) return space;
+  /* Flattened images mix their inks without default spaces. */
+  const Space& inks = *withoutIndexes(space);
+  if (port.flattening && !inks.isProcess() && printerTakesInks(port, inks)) return space;
   return withProcessSpace(space, [&](const ColorSpaceRef& process) {
     const bool isDevice = !process->profile && process->family <= Space::cmyk;
     const CQELColorSpace byDefault =
@@ -172,7 +209,8 @@ OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const ColorSpac
   if (inks->isProcess()) return chooseForProcess(port, space);
   const bool isFakeGray = inks->colorants[0].text() && inks->colorants[0].text() == fakeGrayInk;
   if (isFakeGray) return convertedToDevice(newDeviceSpace(Space::gray));
-  if (printerTakesInks(port, *inks)) return asItIs(UncalibratedColorSpace(port, space));
+  if (printerTakesInks(port, *inks))
+    return asItIs(UncalibratedColorSpace(port, mixedAsInImages(port, space)));
   return AlternateConversionSpaces(port, *inks);
 }
 
