@@ -1,5 +1,6 @@
 /* A read that fails while a page is drawn, and lack of memory, are reported, also inside a pattern cell or a
  * soft mask, and the next try draws the whole page. */
+#include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
 
@@ -88,6 +89,59 @@ static BXErrorCode draw(PDDoc doc, int32_t number, uint8_t pixels[3 * side * sid
   return frame.code;
 }
 
+/* ---- Memory that is too short for one large block ---- */
+
+static size_t largestBlock = SIZE_MAX;
+
+static void* allocate(void* clientData, size_t size) {
+  (void)clientData;
+  return size > largestBlock ? NULL : malloc(size);
+}
+
+static void release(void* clientData, void* block) {
+  (void)clientData;
+  free(block);
+}
+
+/* Japanese text in a font that is not embedded needs a large CMap. It must not turn into bullets. */
+static void drawWithoutRoomForCMap(const char* name) {
+  static uint8_t whole[3 * side * side], later[sizeof whole];
+  static const char text[] = "BT /F 80 Tf 10 20 Td <82A0> Tj ET";
+  FILE* file = fopen(name, "wb");
+  CHECK(file);
+  fprintf(file,
+          "%%PDF-1.4\n1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj\n"
+          "2 0 obj <</Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 %d %d]>> endobj\n"
+          "3 0 obj <</Type /Page /Parent 2 0 R /Contents 4 0 R /Resources <</Font <</F 5 0 R>> >> >> endobj\n"
+          "4 0 obj <</Length %zu>> stream\n%s\nendstream endobj\n"
+          "5 0 obj <</Type /Font /Subtype /Type0 /BaseFont /Ryumin-Light /Encoding /90ms-RKSJ-H "
+          "/DescendantFonts [<</Type /Font /Subtype /CIDFontType0 /BaseFont /Ryumin-Light "
+          "/CIDSystemInfo <</Registry (Adobe) /Ordering (Japan1) /Supplement 2>> >>]>> endobj\n"
+          "trailer <</Root 1 0 R>>\n",
+          side, side, strlen(text), text);
+  CHECK(!fclose(file));
+
+  static const BXMemProcs memory = {.allocate = allocate, .free = release};
+  TOVKInitRec start = {.size = sizeof start, .memory = &memory};
+  CHECK(!TOVKInit(&start));
+  BXPathName path = BXPathFromPlatformPath(name);
+  PDDoc doc = openFile(path);
+  largestBlock = 200000;
+  CHECK(draw(doc, 0, later) == kBXErrOutOfMemory);
+  largestBlock = SIZE_MAX;
+  CHECK(!draw(doc, 0, later));
+  PDDocClose(doc);
+  BXFileSysReleasePathName(NULL, path);
+  TOVKTerm();
+
+  CHECK(!TOVKInit(&start));
+  path = BXPathFromPlatformPath(name);
+  doc = openFile(path);
+  CHECK(!draw(doc, 0, whole) && !memcmp(later, whole, sizeof whole));
+  BXFileSysReleasePathName(NULL, path);
+  TOVKTerm();
+}
+
 int main(void) {
   static uint8_t whole[3 * side * side], first[sizeof whole], second[sizeof whole];
   char name[64];
@@ -119,6 +173,7 @@ int main(void) {
   }
   BXFileSysReleasePathName(NULL, path);
   TOVKTerm();
+  drawWithoutRoomForCMap(name);
   remove(name);
   return 0;
 }

@@ -99,14 +99,16 @@ bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly) {
        {latin.proportional, latin.halfWidth, addsCharacters ? styled(general) : gv::FontRef()})
     if (spare) spec.components.push_back({spare}); /* extra components, which the CMap never selects */
 
+  /* The composite needs this CMap too. If memory is too short for it, that is raised here. There it would
+   * count as a font that cannot be made, and the text would show as bullets. */
+  const CMapRef texts = PDCMapAcquireForCollection(collection->name, CIDTarget::unicode);
   realized.font = makeComposite(spec, *collection, realized.reserveName(PDFontNameEscape(cidFont->name())));
   if (!realized.font) {
     PDFontReportOnce(font, err::noCMap);
     return false;
   }
   realized.flags |= kRealizedRenamed | kRealizedComposite;
-  if (CMapRef texts = PDCMapAcquireForCollection(collection->name, CIDTarget::unicode))
-    realized.characters = texts;
+  if (texts) realized.characters = texts;
   realized.matchTechnology = request.matched->GetFontTechnology();
   realized.style = match.style;
   if (match.style & kFontItalic) realized.skew = PDFontGetSyntheticSkew(cidFont);
