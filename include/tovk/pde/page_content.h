@@ -5,9 +5,9 @@
 
 #include "tovk/pde/content.h"
 
-/* Returns the page's content, or NULL when it cannot be parsed, damage hides a part of it, or some of its
- * bytes have not arrived yet. PDEContentCreateFromKelObj, given the page's dictionary, raises the reason. If
- * the damaged part may be lost, set the preference RepairContent (PDEPrefGet) and try again.
+/* Returns the page's content, or NULL when it cannot be parsed, damage hides a part of it, memory is short,
+ * or some of its bytes have not arrived yet. PDEContentCreateFromKelObj, given the page's dictionary, raises
+ * the reason. If the damaged part may be lost, set the preference RepairContent (PDEPrefGet) and try again.
  *
  * Give the content back with PDPageReleasePDEContent, not PDERelease. A client can keep it over saves, and go
  * on editing. When other functions have changed the page, by a watermark for example, acquire it again: that
