@@ -32,7 +32,7 @@ typedef struct Words {
 
 typedef struct Job {
   const char *file, *out, *password;
-  char** texts;   /* without hyphens */
+  char** texts;   /* simplified */
   bool* wasFound; /* for each text */
   int textCount;
   PDDoc doc;
@@ -43,20 +43,27 @@ typedef struct Job {
 
 /* ---- Finding ---- */
 
-/* At the end of a line, a hyphen of the word looks like one that cuts it. */
-static void dropHyphens(char* utf8) {
-  static const char* const hyphens[] = {"-", "\u00AD", "\u2010", "\u2011"};
-  for (size_t n = 0; n < sizeof hyphens / sizeof *hyphens; ++n) {
-    const size_t length = strlen(hyphens[n]);
-    for (char* at = utf8; (at = strstr(at, hyphens[n]));) memmove(at, at + length, strlen(at + length) + 1);
+/* Spells a text as it is compared. At the end of a line, a hyphen of the word looks like one that cuts it, so
+ * all hyphens go. The other characters are those that people type and a word finder spells otherwise. */
+static void simplify(char* utf8) {
+  static const char* const spellings[][2] = {{"-", ""},           {"\u00AD", ""},   {"\u2010", ""},
+                                             {"\u2011", ""},      {"\u0152", "OE"}, {"\u0153", "oe"},
+                                             {"\u00B5", "\u03BC"}};
+  for (size_t n = 0; n < sizeof spellings / sizeof *spellings; ++n) {
+    const char *from = spellings[n][0], *to = spellings[n][1];
+    const size_t length = strlen(from), newLength = strlen(to); /* which is never longer */
+    for (char* at = utf8; (at = strstr(at, from)); at += newLength) {
+      memcpy(at, to, newLength);
+      memmove(at + newLength, at + length, strlen(at + length) + 1);
+    }
   }
 }
 
-/* Returns the text as UTF-8 without hyphens, and destroys it. BXfree the result. */
+/* Returns the text as simplified UTF-8, and destroys it. BXfree the result. */
 static char* plainText(BXText text) {
   char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
   BXTextDestroy(text);
-  dropHyphens(utf8);
+  simplify(utf8);
   return utf8;
 }
 
@@ -373,7 +380,7 @@ static void redactDocument(void* data) {
   Job* job = data;
   job->wasFound = memset(grown(NULL, (size_t)job->textCount), 0, (size_t)job->textCount);
   for (int n = 0; n < job->textCount; ++n) {
-    dropHyphens(job->texts[n]);
+    simplify(job->texts[n]);
     if (!*job->texts[n]) BXRaise(kBXErrBadParameter);
   }
   /* Parts of a page that are damaged, and that no viewer shows, are dropped. */

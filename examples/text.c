@@ -106,8 +106,14 @@ static void readDocument(void* data) {
   if (PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprExport, NULL) != 0) BXRaise(kBXErrNotPermitted);
 
   PageRange range = pagesOf(doc, job->pages);
-  PDWordFinderOptionsRec options = {
-      .size = sizeof options, .noXYSortTable = true, .noStyleInfo = true, .noCharOffsetInfo = true};
+  /* Ligatures are spelled out, but in French these two are letters: they are replaced by themselves. */
+  static const uint16_t letters[] = {0x152, 0x152, 0, 0x153, 0x153, 0};
+  PDWordFinderOptionsRec options = {.size = sizeof options,
+                                    .noXYSortTable = true,
+                                    .noStyleInfo = true,
+                                    .noCharOffsetInfo = true,
+                                    .decompositionTable = letters,
+                                    .decompositionTableBytes = sizeof letters};
   job->finder = PDDocCreateWordFinderEx(doc, 0, true, &options);
   BXRegisterWarningHandler(reportFault, kBXWarningContent, &job->faults);
   for (job->page = range.first; job->page <= range.last; ++job->page) {

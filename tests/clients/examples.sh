@@ -47,7 +47,7 @@ cat > secret.pdf <<END
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
 3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] /CropBox [0 0 400 300] /Contents 4 0 R
   /Resources <</Font <</F 5 0 R>> /XObject <</X 6 0 R>>>>>> endobj
-4 0 obj <</Length 749>> stream
+4 0 obj <</Length 757>> stream
 BT /F 12 Tf 20 280 Td 3 Tc (one XYZZY 7,5) Tj 150 0 Td (25,063) Tj 0 Tc ET
 BT /F 12 Tf 20 260 Td (two XYZZY a) Tj 0.6 -0.6 Td (two XYZZY a) Tj ET
 BT 8 3 -3 8 20 190 Tm /F 1 Tf (three XYZZY b) Tj ET
@@ -57,7 +57,7 @@ BT /F 12 Tf 20 350 Td (outside XYZZY d) Tj 0 100 Td (farther XYZZY e) Tj ET
 q 7 Tr BT /F 30 Tf 20 100 Td (XYZZY) Tj ET 0 0 400 400 re f Q
 /Span <</ActualText (XYZZY)>> BDC BT /F 12 Tf 20 80 Td (xyz) Tj ET EMC
 BT /F 12 Tf 20 60 Td (six XY) Tj 1 0 0 rg (ZZY) Tj 0 g ( f) Tj ET
-BT /F 12 Tf 20 40 Td (seven two) Tj 0 -14 Td (words g) Tj 0 -14 Td (eight \256xity i 1 2.5) Tj ET
+BT /F 12 Tf 20 40 Td (seven two) Tj 0 -14 Td (words g) Tj 0 -14 Td (eight \256xity s\372ur i 1 2.5) Tj ET
 BT /F 12 Tf 220 40 Td (nine mid-) Tj 0 -14 Td (Day, j mid-Day) Tj ET
 endstream endobj
 5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
@@ -67,7 +67,8 @@ BT /F 12 Tf 0 5 Td (five XYZZY h) Tj ET
 endstream endobj
 trailer <</Root 1 0 R>>
 END
-expect 0 "" ./redact secret.pdf redacted.pdf XYZZY "two words" fixity 25,063 mid-Day 12
+expect 0 "fixity sœur" ./text secret.pdf
+expect 0 "" ./redact secret.pdf redacted.pdf XYZZY "two words" fixity sœur 25,063 mid-Day 12
 expect 0 "one 7,5
 two a
 three b
