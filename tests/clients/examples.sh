@@ -32,6 +32,10 @@ END
 expect 0 "" ./create poster.pdf
 expect 0 "Alles fließt · Vše plyne · Всё течёт · Τα πάντα ρει" ./text poster.pdf
 expect 0 "title: Everything flows" ./inspect --fonts poster.pdf --save saved.pdf --compress
+# The byte of this letter in PDFDocEncoding is that of š in Windows-1252.
+expect 0 "" ./inspect poster.pdf --save locked.pdf --new-password ı ı
+expect 0 "Alles" ./text --password š locked.pdf
+expect 1 "without its password" ./text --password s locked.pdf
 expect 0 "" ./rewrite saved.pdf rewritten.pdf
 expect 0 "" ./annotate add rewritten.pdf notes.pdf "A note"
 expect 0 "exported: 1" ./annotate export notes.pdf notes.fdf
