@@ -53,6 +53,19 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"/F 0 Tf (no size) Tj", "no size"}});
 }
 
+/* Browsers split a variable font into several Type 3 fonts, which share its descriptor. */
+TEST(Breaks, WordsGoOnInTheNextPartOfAFont) {
+  const auto part = [](const std::string& name, const std::string& descriptor) {
+    return "/" + name + "<</Type/Font/Subtype/Type3/FontBBox[0 0 500 700]/FontMatrix[.001 0 0 .001 0 0]" +
+           "/CharProcs<<>>/Encoding<</Differences[65/A/B]>>/FirstChar 65/LastChar 66/Widths[500 500]" +
+           "/FontDescriptor " + descriptor + " 0 R>>";
+  };
+  const std::string regular = "<</Type/FontDescriptor/FontName/R/Flags 4>>";
+  const TextPageParts fonts = {.fonts = part("P", "10") + part("Q", "10") + part("B", "11"),
+                               .objects = {{10, regular}, {11, regular}}};
+  EXPECT_EQ(textOfPage("/P 10 Tf (A) Tj /Q 10 Tf (B) Tj /B 10 Tf (A) Tj", fonts), "AB|A");
+}
+
 /* Indexes and exponents stay on the line, however small and low or high a program sets them. */
 TEST(Breaks, Formulas) {
   for (const std::string index : {"-3.3 Ts /H 5.8 Tf", "-1.5 Ts /H 5 Tf", "-2.5 Ts /H 7 Tf", "5 Ts /H 5 Tf"})

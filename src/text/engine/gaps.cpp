@@ -74,7 +74,7 @@ bool isLetterSpacingOfWord(const RunChain& chain, const PDTextRunChar& character
   const float gap = gapAfter(chain, letter), after = gapAfter(chain, letter + 1);
   const float before = letter > 0 ? gapAfter(chain, letter - 1) : -1;
   const auto isAlike = [&](float other) { return other < 0 || other >= gap / 5; }; /* some are kerned */
-  if (gap <= 0 || run.fontInfo != chain.runs[letter + 1].fontInfo || std::max(before, after) <= 0 ||
+  if (gap <= 0 || !haveSameFont(run, chain.runs[letter + 1]) || std::max(before, after) <= 0 ||
       !isAlike(before) || !isAlike(after))
     return false;
   const SpacedRow row = rowAround(chain, letter);

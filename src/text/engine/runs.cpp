@@ -57,6 +57,10 @@ float sizeOf(const PDTextRun& run) {
   return font ? run.height() * font->em / (font->ascent - font->descent) : run.height();
 }
 
+bool haveSameFont(const PDTextRun& a, const PDTextRun& b) {
+  return a.fontInfo == b.fontInfo || (a.fontInfo && b.fontInfo && a.fontInfo->isOfSameFont(*b.fontInfo));
+}
+
 uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b) {
   const PDTextRun &run = chain.runs[a], &next = chain.runs[b];
   const auto [first, last] = std::minmax(a, b);
@@ -71,7 +75,7 @@ uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b) {
   };
   if (isLoosePicture(run) || isLoosePicture(next)) flags |= kSpaceBreak;
   if (!run.hasBox || !next.hasBox) return flags;
-  if (run.fontInfo != next.fontInfo || run.isRotated() != next.isRotated()) flags |= kWordEnds;
+  if (!haveSameFont(run, next) || run.isRotated() != next.isRotated()) flags |= kWordEnds;
   if (run.orientation != next.orientation) flags |= kTurns;
   return flags;
 }

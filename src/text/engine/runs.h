@@ -126,6 +126,8 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
 inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float position) {
   return frame.hasDirectionOf(run) ? position : frame.along(run.pointAt(position, run.baseline));
 }
+/* Whether a change from one run to the other is no change of font. */
+bool haveSameFont(const PDTextRun& a, const PDTextRun& b);
 /* Returns the RunCharFlag bits for the change from the run with index `a` to the one with index `b`, when
  * text of one follows text of the other on a line. */
 uint32_t flagsBetween(const RunChain& chain, size_t a, size_t b);

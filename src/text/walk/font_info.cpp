@@ -62,12 +62,19 @@ Vector<char32_t> normalized(std::u16string_view text, const CharacterTables& tab
 }  // namespace
 
 PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
-    : finder_(finder), font_(font), hasToUnicode_(PDFontHasToUnicode(font)) {
+    : finder_(finder),
+      font_(font),
+      hasToUnicode_(PDFontHasToUnicode(font)),
+      splitFont_(font->isType3() ? PDFontGetFontDescriptor(font) : kelNullObj) {
   if (!font->isType0()) names_.emplace(font, finder.options, finder.usesLegacyEngine());
   const BXErrorCode fault =
       unlessDamaged([&] { textCMap_ = PDCMapFromKelObj(entryOf(font->fontDict, atoms::ToUnicode)); });
   if (fault == err::noCMap) reportMissingCMap(font);
   readExtent();
+}
+
+bool PDWordFontInfo::isOfSameFont(const PDWordFontInfo& other) const {
+  return this == &other || (!isNull(splitFont_) && KelObjEqual(splitFont_, other.splitFont_));
 }
 
 /* Sets ascent and descent from the font's bounding box. In many fonts a few tall glyphs make that box

@@ -42,6 +42,9 @@ class PDWordFontInfo : public BXAlloc {
   /* Returns the character's code in the finder's one-byte output encoding, if it has one. */
   std::optional<uint8_t> PDWordFontInfoOutputCode(const PDTextRunChar& character);
 
+  /* Whether both hold glyphs of one font. Browsers split a variable font into Type 3 fonts of 255 glyphs,
+   * which share its descriptor, so that nearly every word has several. */
+  bool isOfSameFont(const PDWordFontInfo& other) const;
   bool isType0() const { return !names_; }
   bool hasToUnicode() const { return hasToUnicode_; }
   /* True for a simple font without ToUnicode. */
@@ -78,6 +81,7 @@ class PDWordFontInfo : public BXAlloc {
   const PDWordFinderRec& finder_;
   const PDFont font_;
   const bool hasToUnicode_;
+  const KelObj splitFont_; /* the descriptor of a Type 3 font, or null */
   std::optional<FontGlyphNames> names_;
   CMapRef textCMap_;
   /* The CMap from the font's CIDs to Unicode. Loaded on first use; holds null if there is none. */
