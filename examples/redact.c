@@ -180,23 +180,40 @@ static bool findWords(const Job* job, const PDWordFinderOptionsRec* options, Wor
   return anyWanted;
 }
 
-/* Whether the point lies in the quad, or closely beside it: a glyph without a width, such as a combining
- * accent, can stand on the edge. */
-static bool isInside(const BXFixedQuad* quad, BXFixedPoint point) {
+/* How far up in the quad the point lies, from 0 to 1; -1 for a point outside. One closely beside the quad
+ * counts as inside: a glyph without a width, such as a combining accent, can stand on the edge. */
+static double heightIn(const BXFixedQuad* quad, BXFixedPoint point) {
   const double rightX = (double)quad->p3.h - quad->p2.h, rightY = (double)quad->p3.v - quad->p2.v;
   const double upX = (double)quad->p0.h - quad->p2.h, upY = (double)quad->p0.v - quad->p2.v;
   const double x = (double)point.h - quad->p2.h, y = (double)point.v - quad->p2.v;
   const double area = rightX * upY - rightY * upX;
   const double right = (x * upY - y * upX) / area, up = (y * rightX - x * rightY) / area;
   const double margin = 0.03 * hypot(upX, upY) / hypot(rightX, rightY);
-  return right > -margin && right < 1 + margin && up > 0 && up < 1;
+  return right > -margin && right < 1 + margin && up > 0 && up < 1 ? up : -1;
+}
+
+/* Returns how far up the point lies in the lowest place that one of the wanted words has for it, or one of
+ * the others; 2 where none has. */
+static double lowestHeight(const Words* words, bool wanted, BXFixedPoint point) {
+  double lowest = 2;
+  for (const Word* word = words->list; word < words->list + words->count; ++word) {
+    if (word->isWanted != wanted) continue;
+    const double height = heightIn(&word->quad, point);
+    if (height >= 0 && height < lowest) lowest = height;
+  }
+  return lowest;
 }
 
 /* Whether the point lies in one of the wanted words, or in one of the others. */
 static bool isInWord(const Words* words, bool wanted, BXFixedPoint point) {
-  for (const Word* word = words->list; word < words->list + words->count; ++word)
-    if (word->isWanted == wanted && isInside(&word->quad, point)) return true;
-  return false;
+  return lowestHeight(words, wanted, point) <= 1;
+}
+
+/* Whether a character that has this point belongs to a wanted word, or lies over or under one. The quads of
+ * many fonts reach into the line above, whose own words have the point much lower. */
+static bool mustGo(const Words* words, BXFixedPoint point) {
+  const double wanted = lowestHeight(words, true, point);
+  return wanted <= 1 && wanted < lowestHeight(words, false, point) + 0.4;
 }
 
 /* Whether there is a word where one was removed, and no other was before: a part of it, for example. */
@@ -248,7 +265,7 @@ static BXFixedPoint pointOf(PDEText text, int32_t character, const BXFixedMatrix
 static bool cleanText(const Job* job, PDEText text, const BXFixedMatrix* toPage) {
   bool changed = false;
   for (int32_t n = PDETextGetNumChars(text) - 1; n >= 0; --n) {
-    if (!isInWord(&job->words, true, pointOf(text, n, toPage))) continue;
+    if (!mustGo(&job->words, pointOf(text, n, toPage))) continue;
     /* The character goes as a run of its own. Otherwise, the rest of its run would close the gap. */
     if (n + 1 < PDETextGetNumChars(text)) PDETextSplitRunAt(text, n + 1);
     PDETextSplitRunAt(text, n);
