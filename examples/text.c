@@ -35,7 +35,8 @@ static void appendUnit(Job* job, char high, char low) {
   job->text[job->length++] = low;
 }
 
-/* Without the hyphens that only join two lines. Leaves room for a separator. */
+/* Without the hyphens that only join two lines. A control character stands for a glyph that has no text, and
+ * is replaced. Leaves room for a separator. */
 static void appendWord(Job* job, PDWord word) {
   char bytes[longestWord];
   uint16_t types[longestWord];
@@ -43,9 +44,13 @@ static void appendWord(Job* job, PDWord word) {
   PDWordGetString(word, bytes, longestWord);
   PDWordGetCharacterTypes(word, types, longestWord);
   makeRoom(job, longestWord + 2);
-  for (int n = 0; n + 1 < length; n += 2)
-    if (!(types[n] & kPDCharTypeIgnorable) && (bytes[n] || bytes[n + 1]))
+  for (int n = 0; n + 1 < length; n += 2) {
+    if (types[n] & kPDCharTypeIgnorable || !(bytes[n] || bytes[n + 1])) continue;
+    if (!bytes[n] && (unsigned char)bytes[n + 1] < ' ')
+      appendUnit(job, '\xFF', '\xFD');
+    else
       appendUnit(job, bytes[n], bytes[n + 1]);
+  }
 }
 
 static void writeText(Job* job) {

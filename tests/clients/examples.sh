@@ -95,21 +95,21 @@ expect 1 "" grep -a voice silent.pdf
 expect 0 "" ./redact spoken.pdf silent.pdf seal
 expect 1 "" grep -a seal silent.pdf
 
-# The box of this font reaches into the line above.
+# The box of this font reaches into the line above. One of its glyphs has no text.
 cat > tall.pdf <<END
 %PDF-1.5
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
 3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R /Resources <</Font <</F 5 0 R>>>>>> endobj
-4 0 obj <</Length 62>> stream
-BT /F 10 Tf 20 99 Td (stay here) Tj 0 -11 Td (gone too) Tj ET
+4 0 obj <</Length 66>> stream
+BT /F 10 Tf 20 99 Td (stay\\014 here) Tj 0 -11 Td (gone too) Tj ET
 endstream endobj
 5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /T /Encoding /WinAnsiEncoding /FontDescriptor
   <</Type /FontDescriptor /FontName /T /Flags 32 /FontBBox [0 -400 900 1400] /MissingWidth 500>>>> endobj
 trailer <</Root 1 0 R>>
 END
 expect 0 "" ./redact tall.pdf thinned.pdf gone
-expect 0 "stay here
+expect 0 "stay� here
 too" ./text thinned.pdf
 
 # Text that is lost is told of, and so is output.

@@ -145,10 +145,10 @@ TEST(Words, AClientsEncodingBeyondLatin1) {
 
 TEST(Words, GlyphNamesOfMathematicalFonts) {
   const std::string font =
-      "/M<</Type/Font/Subtype/Type1/BaseFont/M/FirstChar 1/LastChar 4/Widths[500 500 500 500]"
-      "/Encoding<</Differences[1/lscript/integraldisplay/unionmultitext/floorleftBigg]>>>>";
-  const TestDoc doc(onePage("/M 10 Tf <01> Tj <02> ' <03> ' <04> '", {.fonts = font}));
-  EXPECT_EQ(Finder(doc).text(), "\u2113\n\u222B\n\u228E\n\u230A");
+      "/M<</Type/Font/Subtype/Type1/BaseFont/M/FirstChar 1/LastChar 5/Widths[500 500 500 500 500]"
+      "/Encoding<</Differences[1/lscript/integraldisplay/unionmultitext/floorleftBigg/vextendsingle]>>>>";
+  const TestDoc doc(onePage("/M 10 Tf <01> Tj <02> ' <03> ' <04> ' <05> '", {.fonts = font}));
+  EXPECT_EQ(Finder(doc).text(), "\u2113\n\u222B\n\u228E\n\u230A\n\u23D0");
 }
 
 /* Only codes that the program gives no name are taken for ASCII. */

@@ -35,7 +35,7 @@ constexpr std::pair<FixedText<24>, char16_t> texNames[] = {
     {"suppress", 0x337}, {"triangle", 0x25B3}, {"triangleinv", 0x25BD}, {"triangleleft", 0x25C1},
     {"triangleright", 0x25B7}, {"turnstileleft", 0x22A2}, {"turnstileright", 0x22A3},
     {"unionmulti", 0x228E}, {"unionsq", 0x2294}, {"vector", 0x20D7},
-    {"visiblespace", 0x2423}, {"wreathproduct", 0x2240},
+    {"vextenddouble", 0x2225}, {"vextendsingle", 0x23D0}, {"visiblespace", 0x2423}, {"wreathproduct", 0x2240},
 };
 // clang-format on
 
