@@ -8,19 +8,34 @@ namespace {
 constexpr double cosine10Degrees = 0.9848;
 constexpr float widestLetterSpacing = 0.32f; /* in em; a wider gap between two letters ends a word */
 
-/* The gap between the single letters at `letter` and the next index; -1 where there are no such letters. */
-float gapAfter(const RunChain& chain, size_t letter) {
-  const Vector<PDTextRun>& runs = chain.runs;
-  const bool isInside = letter + 1 < runs.size() && areSpacedAlike(runs[letter], runs[letter + 1]);
-  return isInside ? runs[letter + 1].start - runs[letter].end : -1;
+/* Whether each is a single letter, less than its height from the other. */
+bool areSingleLetters(const PDTextRun& run, const PDTextRun& next) {
+  return run.count == 1 && next.count == 1 && run.hasDirectionOf(next) && next.start >= run.end &&
+         next.start < run.end + run.height();
 }
 
-/* Whether the gap after the letter is letter spacing: one close by is at least half as wide. */
+/* The gap between the letters or strings at `run` and the next index; -1 where these are not spaced alike. */
+float gapAfter(const RunChain& chain, size_t run) {
+  const Vector<PDTextRun>& runs = chain.runs;
+  const bool isInside = run + 1 < runs.size() && areSpacedAlike(runs[run], runs[run + 1]);
+  return isInside ? runs[run + 1].start - runs[run].end : -1;
+}
+
+/* Whether the gap after the letter is letter spacing: most gaps between single letters close by are at least
+ * half as wide. */
 bool isLetterSpacing(const RunChain& chain, size_t letter) {
+  const Vector<PDTextRun>& runs = chain.runs;
   const float gap = gapAfter(chain, letter);
-  for (size_t n = letter - std::min<size_t>(letter, 2); gap > 0 && n <= letter + 2; ++n)
-    if (n != letter && gapAfter(chain, n) >= gap / 2) return true;
-  return false;
+  if (gap <= 0 || !areSingleLetters(runs[letter], runs[letter + 1])) return false;
+  int surplus = 0; /* of the gaps that are as wide */
+  for (size_t n = letter - std::min<size_t>(letter, 2); n <= letter + 2 && n + 1 < runs.size(); ++n) {
+    const PDTextRun &run = runs[n], &next = runs[n + 1];
+    if (n == letter || run.count > 1 || next.count > 1 || !run.hasBox || !next.hasBox ||
+        onDifferentLines(run, next))
+      continue;
+    surplus += next.start - run.end >= gap / 2 ? 1 : -1;
+  }
+  return surplus > 0;
 }
 
 /* Runs [first, last] of the chain: letters or strings that are spaced alike. */
@@ -105,8 +120,7 @@ bool areSpacedIntoCells(const PDTextRun& run, const PDTextRunChar& character, co
 
 bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
   if (run.charSpacing != next.charSpacing) return false;
-  return run.charSpacing > 0 || (run.count == 1 && next.count == 1 && run.hasDirectionOf(next) &&
-                                 next.start >= run.end && next.start < run.end + run.height());
+  return run.charSpacing > 0 || areSingleLetters(run, next);
 }
 
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
