@@ -39,6 +39,7 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"[(w)-100(e)-300(s)-100(o)] TJ", "we so"},
                {"0.01 Tc [( 12.)(9)-3000(22.)(1)-3000(24)] TJ", "12.9 22.1 24"},
                {"[( )(u)(p)-200(t)(o)-200(1)-200(k)(m)] TJ", "up to 1 km"},
+               {"9 Tc [( a)880(f)880(t)880(.)] TJ", "aft."},
                {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
                {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
                {"[(x)-190(d)(x)] TJ", "x dx"},

@@ -130,7 +130,9 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
   const bool areCells = areSpacedIntoCells(a, character, next);
   const float spacing = a.charSpacing == b.charSpacing && !areCells ? std::max(a.charSpacing, 0.0f) : 0;
-  const float position = positionIn(a, b, next.position) - (a.hasSpaces ? spacing : 0);
+  float position = positionIn(a, b, next.position);
+  /* Numbers in a TJ array can have taken the character spacing back. */
+  if (a.hasSpaces) position = std::max(position - spacing, std::min(position, character.end()));
   if (position < character.position - tolerance) return tolerance > 0;
   if (tolerance <= 0 || position < character.end() + tolerance) return false;
   const bool isSpacing = spacing >= tolerance && position - spacing < character.end() + tolerance;
