@@ -104,6 +104,20 @@ TEST(Breaks, FormulasWithLargeSigns) {
             "r = S|x");
 }
 
+/* Some programs give letters and ideographs, or the pictures of them, boxes that have little height in
+ * common. */
+TEST(Breaks, FontsOnOneBaselineShareALine) {
+  const auto font = [](const std::string& name, const std::string& box) {
+    return "/" + name + "<</Type/Font/Subtype/Type1/BaseFont/S/Encoding/WinAnsiEncoding/FontDescriptor" +
+           "<</Type/FontDescriptor/FontName/S/Flags 32/MissingWidth 600/FontBBox" + box + ">>>>";
+  };
+  EXPECT_EQ(textOfPage("/H 10 Tf (high) Tj 40 0 Td /L 10 Tf (low) Tj",
+                       {.fonts = font("H", "[0 0 600 900]") + font("L", "[0 -800 600 400]")}),
+            "high low");
+  EXPECT_EQ(textOfPage("(tiny) Tj .0001 0 0 -.0001 124 700.001 Tm ( ) Tj 1 0 0 1 128 700 Tm (spaces) Tj"),
+            "tiny spaces");
+}
+
 /* Justified lines have gaps between ideographs, and tables wider ones. Labels are spread over their cells. */
 TEST(Breaks, GapsBetweenIdeographs) {
   EXPECT_EQ(textOfPage("/U 10 Tf [<3042> -500 <3044> -1500 <3046>] TJ"), "\u3042|\u3044 \u3046");

@@ -26,6 +26,13 @@ void keepInWord(PDTextRunChar& joiner) {
   joiner.flags &= ~(kDelimiter | kSpaceBreak);
 }
 
+/* Whether the runs stand on one baseline, but for rounding. The boxes of their fonts can lie beside each
+ * other all the same, and some programs show each space in a tiny size. */
+bool shareBaseline(const PDTextRun& last, const PDTextRun& run) {
+  return last.hasDirectionOf(run) &&
+         std::abs(run.baseline - last.baseline) < std::max(last.height(), run.height()) / 100;
+}
+
 /* Whether the baselines are less than half an em apart. */
 bool isNear(const PDTextRun& last, const PDTextRun& run) {
   return std::abs(run.baseline - last.baseline) < std::max(sizeOf(last), sizeOf(run)) / 2;
@@ -144,8 +151,8 @@ bool WordBuilder::relateToLastRun(size_t first) {
   if (!run.hasBox || !last.hasBox) return true;
   const float start = positionIn(last, run, chars_[first].position);
   const float gap = start - end.end();
-  if (!options_.noLineTest && onDifferentLines(last, run) && !isBesideIndex(last, run, gap) &&
-      !isSecondIndex(chain_.runs, gap) && !continuesAccentedLetter(first)) {
+  if (!options_.noLineTest && !shareBaseline(last, run) && onDifferentLines(last, run) &&
+      !isBesideIndex(last, run, gap) && !isSecondIndex(chain_.runs, gap) && !continuesAccentedLetter(first)) {
     end.flags |= kLineEnds | kBreak | (run.startsBlock ? kHardLineEnd : 0u);
     return true;
   }
