@@ -194,6 +194,23 @@ TEST(Running, ThinBordersLeaveFilledShapesApart) {
   EXPECT_GT(DrawnPage(shapes).draw().at(9, 10), 192);
   const Picture white = DrawnPage("1 g " + shapes).draw();
   EXPECT_LT(*std::min_element(white.pixels.begin(), white.pixels.end()), 230) << "the border is gone";
+
+  /* Browsers write the border as a path of its own, some in another space. */
+  const std::string triangle = "4 5 m 12 5 l 8 12 l h ";
+  const struct {
+    const char* name;
+    std::string content;
+    bool isThin;
+  } cases[] = {{"a border", triangle + "f 0 0 1 RG " + triangle + "S", true},
+               {"scaled", triangle + "f .1 0 0 .1 0 0 cm 1 w 40 50 m 120 50 l 80 120 l h S", true},
+               {"moved", triangle + "f 1 0 0 1 1 0 cm " + triangle + "S", false},
+               {"another shape", triangle + "f 4 5 m 12 5 l 8 11 l h S", false},
+               {"filled before it was closed", "4 5 m 12 5 l 8 12 l f " + triangle + "S", true}};
+  for (const auto& test : cases) {
+    const Picture picture = DrawnPage("1 g .1 w " + test.content).draw();
+    const int darkest = *std::ranges::min_element(picture.pixels);
+    EXPECT_EQ(darkest > 140, test.isThin) << test.name << ": " << darkest;
+  }
 }
 
 /* Some producers stroke the outlines of letters after the text, to make it bolder. A whole pixel would close

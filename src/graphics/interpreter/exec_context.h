@@ -58,8 +58,9 @@ struct IPExecContext : NotCopied {
   bool textGroupOpen = false;       /* the text object is drawn as a knockout group */
   graphics::TextList textClipItems; /* added to the clip at ET */
   size_t textClipGlyphs = 0;        /* total glyphs in textClipItems */
-  /* About where the last string that this content showed lies, in base space. */
-  graphics::Rect lastText = noBounds;
+  /* About where the last string that this content showed lies, and the bounds of the shape filled last,
+   * in base space. */
+  graphics::Rect lastText = noBounds, lastFill = noBounds;
 
   size_t stackFloor = 0; /* the graphics state stack depth below which Q may not pop */
   /* Count of q operators ignored beyond limits::savedStates; their Q is ignored too. */

@@ -259,6 +259,7 @@ class IPMachine : public BXAlloc {
   void chargeForPath(const PathRecord& path, const graphics::Rect& bounds);
   bool fillAsHairline(const PathRecord& path);
   bool isLetterOutline(const PathRecord& path) const;
+  bool isBorder(const PathRecord& path) const;
   double visibleLineWidth(double width) const;
   bool dropsClip(const PathRecord& path) const;
   bool IPPathCoversDeviceBounds(const PathRecord& path) const;

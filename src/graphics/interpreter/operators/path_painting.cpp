@@ -120,6 +120,7 @@ void IPMachine::RunPathSegments(const PathRecord& path) {
 void IPMachine::FillPath(const PathRecord& path) {
   constexpr double thinnestRule = 4;       /* pixels */
   constexpr double widestRounding = 0.245; /* points. Some producers place everything on 300 dots an inch. */
+  execContext_->lastFill = state().ctm.map(toRect(path.bounds));
   std::optional<graphics::Rect> whole;
   if (path.isRectangle && !path.strokes() && !path.clips()) {
     if (isUpright(state().ctm)) {
@@ -163,13 +164,22 @@ bool IPMachine::isLetterOutline(const PathRecord& path) const {
   return std::ranges::find(segments, Operator::closePath) != segments.end();
 }
 
+/* Whether the path has the bounds of the shape filled last. Many programs stroke the border of a shape as a
+ * path of its own, some in another user space. */
+bool IPMachine::isBorder(const PathRecord& path) const {
+  constexpr double roundingError = 0.01; /* points */
+  const graphics::Rect &shape = execContext_->lastFill, box = state().ctm.map(toRect(path.bounds));
+  return IPRectContains(outset(shape, roundingError), box) &&
+         IPRectContains(outset(box, roundingError), shape);
+}
+
 void IPMachine::StrokePath(const PathRecord& path) {
   const double width = settings.zeroWidthLines ? 0 : state().lineWidth;
   double visible = visibleLineWidth(width);
   const bool isLetter = visible > width && !path.fills() && isLetterOutline(path);
   /* For the border of a filled shape or a letter a quarter of a pixel is enough. A whole one turns small
    * symbols into blobs. */
-  if ((path.fills() || isLetter) && width > 0) visible = std::max(width, visible / 4);
+  if ((isLetter || isBorder(path)) && width > 0) visible = std::max(width, visible / 4);
   /* A raster port has stroke adjustment turned on, which snaps such lines already. */
   const bool adjustsAnyway = port().GetPortType() == Port::raster;
   const WholePixels snapped(port(),
