@@ -303,6 +303,22 @@ TEST(ColorPainting, LinesOfAPatternAreAlikeAtEveryZoom) {
   }
 }
 
+/* Of the black and the other inks that make a gray, each could give way to the others too soon. */
+TEST(ColorPainting, ADarkerVeilGivesADarkerColorInInks) {
+  std::string veils = ".5 g" + fillAll + " /A gs ";
+  for (int n = 0; n < 10; ++n) {
+    const std::string gray = std::to_string(0.5 - 0.05 * n) + " ";
+    veils += gray + gray + gray + "rg " + std::to_string(2 * n) + " 0 2 20 re f ";
+  }
+  const Picture picture =
+      DrawnPage("/X Do", "/XObject<</X 11 0 R>>",
+                {streamOf("/Subtype/Form/BBox[0 0 20 20]/Group<</S/Transparency/I true/CS/DeviceCMYK>>"
+                          "/Resources<</ExtGState<</A<</ca .5>>>>>>",
+                          veils)})
+          .draw();
+  for (int x = 3; x < 20; x += 2) EXPECT_LT(picture.at(x, 10), picture.at(x - 2, 10)) << x;
+}
+
 TEST(ColorPainting, DenseHatchingStaysLightAtLowZoom) {
   DrawnPage page(
       "/Pattern cs /P scn" + fillAll, "/Pattern<</P 11 0 R>>",

@@ -144,7 +144,8 @@ class Press {
     const double gray = std::min({without[0], without[1], without[2]});
     Inks start = without;
     constexpr double mostBlack = 0.97; /* solid black would leave dark colors no room for their hue */
-    start[3] = gray > 0.2 ? mostBlack * std::pow((gray - 0.2) / 0.8, 1.5) : 0;
+    /* All dark grays need the most of the other inks, so their black follows from the lightness. */
+    if (gray > 0.2) start[3] = std::min(mostBlack * std::pow((gray - 0.2) / 0.8, 1.5), 1.04 - wanted.L / 100);
     return start[3] > 0 ? solve(wanted, start) : without;
   }
 
