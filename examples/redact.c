@@ -49,6 +49,7 @@ static void simplify(char* utf8) {
   static const char* const spellings[][2] = {{"-", ""},           {"\u00AD", ""},   {"\u2010", ""},
                                              {"\u2011", ""},      {"\u0152", "OE"}, {"\u0153", "oe"},
                                              {"\u00B5", "\u03BC"}};
+  replaceRadicals(utf8);
   for (size_t n = 0; n < sizeof spellings / sizeof *spellings; ++n) {
     const char *from = spellings[n][0], *to = spellings[n][1];
     const size_t length = strlen(from), newLength = strlen(to); /* which is never longer */

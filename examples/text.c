@@ -57,6 +57,7 @@ static void writeText(Job* job) {
   if (job->length == 0) return;
   BXText text = BXTextFromSizedUnicode(job->text, kBXTextUTF16BE, (int32_t)job->length);
   char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
+  replaceRadicals(utf8);
   fputs(utf8, stdout);
   BXfree(utf8);
   BXTextDestroy(text);

@@ -94,6 +94,11 @@ expect 0 "not found: invoice" ./redact spoken.pdf silent.pdf Invoice invoice
 expect 1 "" grep -a voice silent.pdf
 expect 0 "" ./redact spoken.pdf silent.pdf seal
 expect 1 "" grep -a seal silent.pdf
+# An ideograph that the file spells with a radical.
+sed "s,/MCID 0,/ActualText <FEFF2F08> &," tagged.pdf > radical.pdf
+expect 0 "人" ./text radical.pdf
+expect 0 "" ./redact radical.pdf silent.pdf 人
+expect 1 "" grep -a Invoice silent.pdf
 
 # The box of this font reaches into the line above. One of its glyphs has no text.
 cat > tall.pdf <<END
