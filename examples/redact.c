@@ -181,47 +181,40 @@ static bool findWords(const Job* job, const PDWordFinderOptionsRec* options, Wor
   return anyWanted;
 }
 
-/* How far up in the quad the point lies, from 0 to 1; -1 for a point outside. One closely beside the quad
- * counts as inside: a glyph without a width, such as a combining accent, can stand on the edge. */
-static double heightIn(const BXFixedQuad* quad, BXFixedPoint point) {
+/* Returns where the point lies in the quad, whose corners are at 0, 0 (lower left) and 1, 1 (upper right). */
+static BXRealPoint placeIn(const BXFixedQuad* quad, BXFixedPoint point) {
   const double rightX = (double)quad->p3.h - quad->p2.h, rightY = (double)quad->p3.v - quad->p2.v;
   const double upX = (double)quad->p0.h - quad->p2.h, upY = (double)quad->p0.v - quad->p2.v;
   const double x = (double)point.h - quad->p2.h, y = (double)point.v - quad->p2.v;
   const double area = rightX * upY - rightY * upX;
-  const double right = (x * upY - y * upX) / area, up = (y * rightX - x * rightY) / area;
-  const double margin = 0.03 * hypot(upX, upY) / hypot(rightX, rightY);
-  return right > -margin && right < 1 + margin && up > 0 && up < 1 ? up : -1;
+  return (BXRealPoint){(float)((x * upY - y * upX) / area), (float)((y * rightX - x * rightY) / area)};
 }
 
-/* Returns how far up the point lies in the lowest place that one of the wanted words has for it, or one of
- * the others; 2 where none has. */
-static double lowestHeight(const Words* words, bool wanted, BXFixedPoint point) {
-  double lowest = 2;
-  for (const Word* word = words->list; word < words->list + words->count; ++word) {
-    if (word->isWanted != wanted) continue;
-    const double height = heightIn(&word->quad, point);
-    if (height >= 0 && height < lowest) lowest = height;
-  }
-  return lowest;
+static double distance(BXFixedPoint a, BXFixedPoint b) { return hypot((double)a.h - b.h, (double)a.v - b.v); }
+
+/* Whether the point lies in the quad, or closely beside it: a glyph without a width, such as a combining
+ * accent, can stand on the edge, and in slanted text a little behind it. */
+static bool isInside(const BXFixedQuad* quad, BXFixedPoint point) {
+  const BXRealPoint place = placeIn(quad, point);
+  const double margin = 0.05 * distance(quad->p2, quad->p0) / distance(quad->p2, quad->p3);
+  return place.x > -margin && place.x < 1 + margin && place.y > 0 && place.y < 1;
 }
 
 /* Whether the point lies in one of the wanted words, or in one of the others. */
 static bool isInWord(const Words* words, bool wanted, BXFixedPoint point) {
-  return lowestHeight(words, wanted, point) <= 1;
+  for (const Word* word = words->list; word < words->list + words->count; ++word)
+    if (word->isWanted == wanted && isInside(&word->quad, point)) return true;
+  return false;
 }
 
-/* Whether a character that has this point belongs to a wanted word, or lies over or under one. The quads of
- * many fonts reach into the line above, whose own words have the point much lower. */
-static bool mustGo(const Words* words, BXFixedPoint point) {
-  const double wanted = lowestHeight(words, true, point);
-  return wanted <= 1 && wanted < lowestHeight(words, false, point) + 0.4;
+static BXFixedPoint middleOf(BXFixedPoint a, BXFixedPoint b) {
+  return (BXFixedPoint){(BXFixed)(((int64_t)a.h + b.h) / 2), (BXFixed)(((int64_t)a.v + b.v) / 2)};
 }
 
 /* Whether there is a word where one was removed, and no other was before: a part of it, for example. */
 static bool hasRemains(const Job* job) {
   for (const Word* word = job->left.list; word < job->left.list + job->left.count; ++word) {
-    const BXFixedPoint a = word->quad.p0, b = word->quad.p3;
-    const BXFixedPoint middle = {(BXFixed)(((int64_t)a.h + b.h) / 2), (BXFixed)(((int64_t)a.v + b.v) / 2)};
+    const BXFixedPoint middle = middleOf(word->quad.p0, word->quad.p3);
     if (isInWord(&job->words, true, middle) && !isInWord(&job->words, false, middle)) return true;
   }
   return false;
@@ -263,10 +256,32 @@ static BXFixedPoint pointOf(PDEText text, int32_t character, const BXFixedMatrix
   return point;
 }
 
+/* Whether a character fits one of the wanted words, or one of the others: its point lies there, and the
+ * middle of its side is halfway up. */
+static bool fitsWord(const Words* words, bool wanted, BXFixedPoint point, BXFixedPoint sideMiddle) {
+  for (const Word* word = words->list; word < words->list + words->count; ++word)
+    if (word->isWanted == wanted && isInside(&word->quad, point) &&
+        fabs(placeIn(&word->quad, sideMiddle).y - 0.5) < 0.2)
+      return true;
+  return false;
+}
+
+/* Whether the character belongs to a wanted word, or lies over or under one. The quads of many fonts reach
+ * into the lines above and below, but a character is not shifted up or down against its own word. */
+static bool mustGo(const Words* words, PDEText text, int32_t character, const BXFixedMatrix* toPage) {
+  const BXFixedPoint point = pointOf(text, character, toPage);
+  if (!isInWord(words, true, point)) return false;
+  BXFixedQuad box;
+  PDETextGetQuad(text, kPDETextChar, character, &box);
+  BXFixedPoint sideMiddle = middleOf(box.p0, box.p2);
+  BXFixedMatrixTransform(&sideMiddle, toPage, &sideMiddle);
+  return fitsWord(words, true, point, sideMiddle) || !fitsWord(words, false, point, sideMiddle);
+}
+
 static bool cleanText(const Job* job, PDEText text, const BXFixedMatrix* toPage) {
   bool changed = false;
   for (int32_t n = PDETextGetNumChars(text) - 1; n >= 0; --n) {
-    if (!mustGo(&job->words, pointOf(text, n, toPage))) continue;
+    if (!mustGo(&job->words, text, n, toPage)) continue;
     /* The character goes as a run of its own. Otherwise, the rest of its run would close the gap. */
     if (n + 1 < PDETextGetNumChars(text)) PDETextSplitRunAt(text, n + 1);
     PDETextSplitRunAt(text, n);

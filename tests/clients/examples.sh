@@ -94,6 +94,10 @@ expect 0 "not found: invoice" ./redact spoken.pdf silent.pdf Invoice invoice
 expect 1 "" grep -a voice silent.pdf
 expect 0 "" ./redact spoken.pdf silent.pdf seal
 expect 1 "" grep -a seal silent.pdf
+# A slanted word that ends with an accent without a width.
+sed 's,Helvetica,& /FirstChar 1 /LastChar 3 /Widths [0 600 600] /Encoding <</Differences [1 /acutecomb /c /e]>>,
+  s,20 99 Td (Invoice),1 0 .25 1 20 99 Tm <020301>,' tagged.pdf > accent.pdf
+expect 0 "" ./redact accent.pdf silent.pdf c
 # An ideograph that the file spells with a radical.
 sed "s,/MCID 0,/ActualText <FEFF2F08> &," tagged.pdf > radical.pdf
 expect 0 "人" ./text radical.pdf
@@ -113,9 +117,12 @@ endstream endobj
   <</Type /FontDescriptor /FontName /T /Flags 32 /FontBBox [0 -400 900 1400] /MissingWidth 500>>>> endobj
 trailer <</Root 1 0 R>>
 END
-expect 0 "" ./redact tall.pdf thinned.pdf gone
-expect 0 "stay� here
+for box in "-400 900 1400" "-1400 900 400"; do # or into the line below
+  sed "s/-400 900 1400/$box/" tall.pdf > box.pdf
+  expect 0 "" ./redact box.pdf thinned.pdf gone
+  expect 0 "stay� here
 too" ./text thinned.pdf
+done
 
 # Text that is lost is told of, and so is output.
 for program in draw print; do
