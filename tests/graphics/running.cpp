@@ -188,6 +188,17 @@ TEST(Running, ThinLinesInStretchedSpacesDoNotVanish) {
   }
 }
 
+/* The caps of a line that is widened to a pixel do not grow with it. */
+TEST(Running, ThinDashedLinesKeepTheirGaps) {
+  for (const char* style : {"2 J [1.6 .8]", "1 J [1.6 .8]", "2 J [.8]", "2 J [0 1.9]"}) {
+    const Picture picture = DrawnPage(std::string(".4 w ") + style + " 0 d 0 7 m 20 13 l S").draw();
+    double ink = 0;
+    for (const int pixel : picture.pixels) ink += 255 - pixel;
+    EXPECT_GT(ink, 0.4 * 20 * 255) << style;
+    EXPECT_LT(ink, 0.93 * 20 * 255) << style;
+  }
+}
+
 /* A line by itself is widened to a pixel. Between two filled shapes it would close the gap. */
 TEST(Running, ThinBordersLeaveFilledShapesApart) {
   const std::string shapes = ".01 w 0 0 m 9 0 l 9.1 20 l 0 20 l b 11 0 m 20 0 l 20 20 l 11.1 20 l b";

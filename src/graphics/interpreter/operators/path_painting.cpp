@@ -180,17 +180,24 @@ void IPMachine::StrokePath(const PathRecord& path) {
   /* For the border of a filled shape or a letter a quarter of a pixel is enough. A whole one turns small
    * symbols into blobs. */
   if ((isLetter || isBorder(path)) && width > 0) visible = std::max(width, visible / 4);
+  /* The caps of a widened line would close the gaps between its dashes. Dots are nothing but caps. */
+  const DashPattern& dash = state().dash;
+  const bool dropsCaps =
+      visible > width && dash.count > 0 &&
+      *std::min_element(dash.lengths.begin(), dash.lengths.begin() + dash.count) > width / 2;
   /* A raster port has stroke adjustment turned on, which snaps such lines already. */
   const bool adjustsAnyway = port().GetPortType() == Port::raster;
   const WholePixels snapped(port(),
                             !adjustsAnyway && path.isRectilinear && !path.fills() && isUpright(state().ctm));
   SendStrokeColor();
   if (visible != width) port().SetLineWidth(visible);
+  if (dropsCaps) port().SetLineCap(graphics::LineCap::butt);
   /* Lines on whole pixels would set an "H" apart from other letters. */
   if (isLetter) port().SetStrokeAdjust(false);
   RunPathSegments(path);
   port().Stroke();
   if (isLetter) port().SetStrokeAdjust(true);
+  if (dropsCaps) port().SetLineCap(state().lineCap);
   if (visible != width) port().SetLineWidth(width);
 }
 
