@@ -148,6 +148,13 @@ TEST(Forms, WhatTheFormIsAfterwards) {
        "<DA=(/F 9 Tf) DR=<Font=<F=<BaseFont=Courier> F+1=<BaseFont=Helvetica>>> Fields=[<DA=(/F+1 9 Tf) "
        "T=(a)> "
        "<DA=(1 0 0 1 2 2 Tm/F+1 5 Tf 0 0 0 0 k) T=(b)>]>"},
+      {"a font that only the appearance has is supplied",
+       pageWithWidgets("/Fields[]/DR<</Font<</F<</BaseFont/Courier>>>>>>", {}),
+       pageWithWidgets("/Fields[]",
+                       {"/T(a)/DA(/F 9 Tf)/AP<</N<</Resources<</Font<</F 20 0 R>>>>>>>>",
+                        "/T(b)/DA(/G 9 Tf)/AP<</N<</Resources<</Font<</G 20 0 R>>>>>>>>"},
+                       helvetica),
+       "DR/Font", "<F=<BaseFont=Courier> F+1=<BaseFont=Helvetica> G=<BaseFont=Helvetica>>"},
       {"a form of an early version is none", pageWithWidgets("", {}),
        pageWithWidgets("/Fields[10 0 R]/AcroForm 0.5", {"/T(a)"}), "", "null"},
       {"Kids that loop", pageWithWidgets("/Fields[20 0 R]", {}, {{20, "<</T(a)/Kids[20 0 R]>>"}}),

@@ -5,6 +5,7 @@
 #include "editing/free_numbers.h"
 #include "editing/optimize/font_absorption.h"
 #include "objects/names.h"
+#include "objects/walks/deep_equal.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -19,6 +20,15 @@ bool sameTypeface(KelObj a, KelObj b) {
   const std::optional<PDMFFontName> first = PDMFSplitFontName(entryOf(a, atoms::BaseFont));
   const std::optional<PDMFFontName> second = PDMFSplitFontName(entryOf(b, atoms::BaseFont));
   return !first || !second || first->baseName == second->baseName;
+}
+
+bool hasProgram(KelObj font) {
+  return KelDictKnown(font, atoms::FontDescriptor) || KelDictKnown(font, atoms::DescendantFonts);
+}
+
+/* Unlike sameTypeface, tells apart embedded fonts that can be subsets with other letters. */
+bool sameLetters(KelObj a, KelObj b) {
+  return hasProgram(a) || hasProgram(b) ? PDEKelDeepEqual(a, b) : sameTypeface(a, b);
 }
 
 KelObj defaultFontsOf(KelObj form) { return dictOf(dictOf(form, atoms::DR), atoms::Font); }
@@ -65,25 +75,49 @@ DefaultResourceMerge::DefaultResourceMerge(PDMergeCtx& context, KelObj sourceFor
       if (isNull(present))
         KelDictPutKey(resources, resource.key, context.copy(resource.value));
       else if (isName(category.key, atoms::Font) && !sameTypeface(present, resource.value))
-        addFont(resources, String(KelNameGetString(resource.key)), resource.value);
+        addFont(resources, String(KelNameGetString(resource.key)), resource.value, sameTypeface);
     }
   }
 }
 
 /* Adds `font` under the first of name+1, name+2 ... that is free, or reuses such a name if an earlier
  * insertion stored the same typeface there. */
-void DefaultResourceMerge::addFont(KelObj fonts, const String& name, KelObj font) {
+void DefaultResourceMerge::addFont(KelObj fonts, const String& name, KelObj font, FontComparison isSame) {
   const auto suffix = [](int64_t number) { return '+' + toString(number); };
   const int64_t number = findFreeNumber(1, [&](int64_t tried) {
     const String candidate = name + suffix(tried);
     const KelObj present = KelDictGetKeyString(fonts, candidate.c_str());
-    return KelDictKnownKeyString(defaultFontsOf(sourceForm_), candidate.c_str()) ||
-           (!isNull(present) && !sameTypeface(present, font));
+    return !isNull(entryOf(defaultFontsOf(sourceForm_), atomFromText(candidate))) ||
+           (!isNull(present) && !isSame(present, font));
   });
   const String newName = name + suffix(number);
-  if (!KelDictKnownKeyString(fonts, newName.c_str()))
-    KelDictPutKeyString(fonts, newName.c_str(), context_.copy(font));
+  if (!KelDictKnownKeyString(fonts, newName.c_str())) {
+    const bool isCopied = KelObjGetDoc(font) == context_.target->kel;
+    KelDictPutKeyString(fonts, newName.c_str(), isCopied ? storable(font) : context_.copy(font));
+  }
   fontSuffixes_[name] = suffix(number);
+}
+
+void DefaultResourceMerge::addFontsOf(const Vector<KelObj>& widgets, KelObj form) {
+  if (context_.source == context_.target) return;
+  HashSet<BXAtom> known;
+  for (KelObj widget : widgets) {
+    const KelObj resources = dictOf(entryOf(dictOf(widget, atoms::AP), atoms::N), atoms::Resources);
+    const KelObj appearance = KelDictGetInherited(widget, atomOf(FieldKey::DA));
+    if (isNull(resources) || !isString(appearance)) continue;
+    const std::optional<AppearanceFont> named = findAppearanceFont(stringBytes(appearance));
+    if (!named) continue;
+    const BXAtom name = atomFromText(named->resourceName);
+    const KelObj font = dictOf(dictOf(resources, atoms::Font), name);
+    const bool isInSource = !isNull(entryOf(defaultFontsOf(sourceForm_), name));
+    if (isNull(font) || isInSource || !known.insert(name).second) continue;
+    const KelObj fonts = ensureDict(ensureDict(form, atoms::DR), atoms::Font);
+    const KelObj present = KelDictGet(fonts, name);
+    if (isNull(present))
+      KelDictPut(fonts, name, storable(font));
+    else if (!sameLetters(present, font))
+      addFont(fonts, named->resourceName, font, sameLetters);
+  }
 }
 
 /* Returns the DA string with its font name changed to the new one, or `appearance` itself if that font was

@@ -25,13 +25,17 @@ class DefaultResourceMerge {
    * under a new name. */
   DefaultResourceMerge(PDMergeCtx& context, KelObj sourceForm, KelObj form);
 
+  /* Some producers put the font that a widget's DA names only into its appearance. Adds it to `form`, for
+   * viewers that make the appearance anew. `widgets` are those of the target. */
+  void addFontsOf(const Vector<KelObj>& widgets, KelObj form);
   /* Returns the DA and Q that top-level fields inherited from the source's form, copied into the target. */
   InheritedValues inheritedValues();
   /* Rewrites the DA of each field in the tree to use the new names of renamed fonts. */
   void renameFontsIn(KelObj root);
 
  private:
-  void addFont(KelObj fonts, const String& name, KelObj font);
+  using FontComparison = bool (*)(KelObj, KelObj);
+  void addFont(KelObj fonts, const String& name, KelObj font, FontComparison isSame);
   KelObj withNewFontName(KelObj appearance);
 
   PDMergeCtx& context_;

@@ -60,6 +60,7 @@ void mergeFields(PDMergeCtx& context, KelObj sourceForm, int32_t first, int32_t 
   ensureArray(form, atoms::Fields);
   DefaultResourceMerge resources(context, sourceForm, form);
   if (isNewForm) supplyDefaultFont(form);
+  resources.addFontsOf(widgets, form);
   const InheritedValues defaults = resources.inheritedValues();
 
   std::unique_ptr<FormFieldIndex> index = indexFields(context.target, form);
