@@ -119,7 +119,7 @@ class KelSaver : NotCopied {
    * be in `numbers`. `size` is one more than the highest object number in the file so far. `leastWidth` is
    * the least width in bytes of the second and third field. */
   void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
-                         bool withRoot, uint32_t leastWidth);
+                         uint32_t leastWidth);
   /* Each of these three ends a file with its cross-reference data, trailer and "startxref". `previous` is
    * the file offset for Prev, or 0 for none. */
   void KelSaveFinishClassic(const Vector<uint32_t>& numbers, uint64_t previous);

@@ -97,11 +97,11 @@ void KelSaver::KelWriteXRefStream(Vector<uint32_t> numbers, uint64_t previous) {
   uint32_t own = NewStreamNumber();
   auto position = std::lower_bound(numbers.begin(), numbers.end(), own);
   if (position == numbers.end() || *position != own) numbers.insert(position, own);
-  WriteXrefStreamAs(own, numbers, places.size(), previous, true, 0);
+  WriteXrefStreamAs(own, numbers, places.size(), previous, 0);
 }
 
 void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size,
-                                 uint64_t previous, bool withRoot, uint32_t leastWidth) {
+                                 uint64_t previous, uint32_t leastWidth) {
   places[own] = {Here(), 0, 0, KelSavedPlace::ownStream, false};
   linkFree(numbers);
 
@@ -128,7 +128,8 @@ void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, 
   KelObjWriter writer(BXVectorWriteStmNew(text));
   StmPrintf(*writer.target, "/Type/XRef/Size %U", uint64_t{size});
   if (previous) StmPrintf(*writer.target, "/Prev %U", previous);
-  KelWriteTrailerEntries(writer, doc_, true, !withRoot);
+  /* Each stream has them: some programs only look into the last one of the file. */
+  KelWriteTrailerEntries(writer, doc_, true, false);
   StmPrintf(*writer.target, "/DecodeParms<</Predictor 12/Columns %d>>/Filter/FlateDecode", columns);
   if (numbers.size() != size) {
     StmWriteCString(*writer.target, "/Index[");

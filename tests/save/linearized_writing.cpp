@@ -91,6 +91,18 @@ TEST(LinearizedWriting, SavedFilesAreReadPageByPage) {
   }
 }
 
+/* Some programs read them only there. */
+TEST(LinearizedWriting, TheLastCrossReferenceStreamHasInfoAndID) {
+  Folder folder;
+  for (uint32_t compression : {kPDSaveCompressStructure, kPDSaveCompressAll}) {
+    SCOPED_TRACE(compression);
+    save(OpenDoc(newRichSample()), folder / "out.pdf", kPDSaveLinearized, compression);
+    const std::string bytes = bytesOf(folder / "out.pdf"), last = bytes.substr(bytes.rfind("/Type/XRef"));
+    const std::string entries = last.substr(0, last.find("stream"));
+    for (const char* key : {"/Root ", "/Info ", "/ID["}) EXPECT_NE(entries.find(key), last.npos) << key;
+  }
+}
+
 TEST(LinearizedWriting, AFirstPageDoesNotWaitForTheOthers) {
   Folder folder;
   save(OpenDoc(newSample(1000)), folder / "out.pdf", kPDSaveLinearized);

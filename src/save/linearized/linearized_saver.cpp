@@ -160,7 +160,7 @@ void KelLinearizedSaver::KelLinWriteXRefStream() {
   Vector<uint32_t> compressed;
   for (uint32_t number = 0; number < places.size(); ++number)
     if (places[number].kind == KelSavedPlace::inObjStm) compressed.push_back(number);
-  WriteXrefStreamAs(hybridStream_, compressed, places.size(), 0, false, 1);
+  WriteXrefStreamAs(hybridStream_, compressed, places.size(), 0, 1);
   places[hybridStream_].kind = KelSavedPlace::atOffset;
 }
 
@@ -239,7 +239,7 @@ void KelLinearizedSaver::KelLinWriteHintStream(uint64_t start) {
 void KelLinearizedSaver::KelLinWriteMainXref(uint64_t firstXref) {
   Vector<uint32_t> numbers = numbersFrom(0, firstNumber_);
   if (ordering_.mode == LinOrdering::allCompressed) {
-    WriteXrefStreamAs(ordering_.mainPart.xrefStream, numbers, firstNumber_, 0, false, 1);
+    WriteXrefStreamAs(ordering_.mainPart.xrefStream, numbers, firstNumber_, 0, 1);
   } else {
     KelWriteXrefTable(numbers);
     KelWriteTrailer(output_, doc_, firstNumber_, kelNoPreviousNorRoot, 0);
@@ -250,7 +250,7 @@ void KelLinearizedSaver::KelLinWriteMainXref(uint64_t firstXref) {
 void KelLinearizedSaver::KelLinWriteFirstPageXref(uint64_t mainXref) {
   Vector<uint32_t> numbers = numbersFrom(firstNumber_, static_cast<uint32_t>(places.size()));
   if (ordering_.mode == LinOrdering::allCompressed)
-    return WriteXrefStreamAs(ordering_.firstPart.xrefStream, numbers, places.size(), mainXref, true, 1);
+    return WriteXrefStreamAs(ordering_.firstPart.xrefStream, numbers, places.size(), mainXref, 1);
   KelWriteXrefTable(numbers);
   WriteHybridTrailer(mainXref, hybridStream_ ? places[hybridStream_].where : 0, true);
   KelWriteStartXref(*output_, 0);
