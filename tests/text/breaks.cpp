@@ -42,6 +42,10 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"9 Tc [( a)880(f)880(t)880(.)] TJ", "aft."},
                {"(se) Tj 3 Tc [(eo)300(fa)300] TJ 0 Tc (ll) Tj", "see of all"},
                {"(se) Tj 3 Tc [(eabca)300] TJ 0 Tc (ll) Tj", "see a b c all"},
+               /* scans */
+               {"2 Tc (lette) Tj 0 Tc (r) Tj 1 Tc ( fro) Tj 0 Tc (m) Tj 3 Tc ( hom) Tj 0 Tc (e) Tj",
+                "letter from home"},
+               {"3 Tc (i) Tj 0 Tc (t) Tj 1 Tc ( i) Tj 0 Tc (s) Tj", "it is"},
                {"[(x)-190(d)(x)] TJ", "x dx"},
                {"[(page)-200(1)-200(2)-200(3)] TJ", "page 1 2 3"},
                {"[(ar)(e)-200(a)-200(b)(us)] TJ", "are a bus"},

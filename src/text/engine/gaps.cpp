@@ -123,13 +123,19 @@ bool areSpacedAlike(const PDTextRun& run, const PDTextRun& next) {
   return run.charSpacing > 0 || areSingleLetters(run, next);
 }
 
+bool followsSpacedString(const PDTextRun& run, const PDTextRun& next) {
+  const float distance = positionIn(run, next, next.start) - run.end;
+  return run.charSpacing > 0 && std::abs(distance - run.charSpacing) < sizeOf(run) / 100;
+}
+
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
   if (!a.hasBox || !b.hasBox) return false;
   if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
   const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
   const bool areCells = areSpacedIntoCells(a, character, next);
-  const float spacing = a.charSpacing == b.charSpacing && !areCells ? std::max(a.charSpacing, 0.0f) : 0;
+  const bool isSpacedAlike = a.charSpacing == b.charSpacing || followsSpacedString(a, b);
+  const float spacing = isSpacedAlike && !areCells ? std::max(a.charSpacing, 0.0f) : 0;
   float position = positionIn(a, b, next.position);
   /* Numbers in a TJ array can have taken the character spacing back. */
   if (a.hasSpaces) position = std::max(position - spacing, std::min(position, character.end()));

@@ -167,6 +167,10 @@ bool WordBuilder::relateToLastRun(size_t first) {
   const bool isOrdered = isTagged(run) && run.mcid != last.mcid;
   if (end.position - start > tolerance && (!isOrdered || repeatsLine(first))) line_.stepsBack = true;
   if (areSpacedAlike(last, run)) shareSpaces();
+  if (chars_[first].is(kCharSpace) && last.count == 1 && line_.runCount >= 2) {
+    PDTextRun& word = chain_.runs.end()[-3]; /* perhaps the first of the line, without a space before it */
+    word.hasSpaces |= followsSpacedString(word, last);
+  }
   return false;
 }
 
