@@ -318,6 +318,20 @@ TEST(Breaks, WeightlessArabicLetters) {
     EXPECT_EQ(textOfPage(content, font), "\u0644\u0644\u064E\u0627\u0644") << content;
 }
 
+/* Some programs put each vowel sign onto the middle of its letter. */
+TEST(Breaks, SignsOnLettersEndNoWord) {
+  const TextPageParts font = {
+      .fonts =
+          "/A<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 65/LastChar 68/Widths[500 500 0 0]"
+          "/ToUnicode 10 0 R/FontDescriptor<</Type/FontDescriptor/FontName/A/Flags 32>>>>",
+      .objects = {
+          {10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange "
+                        "4 beginbfchar <41> <0915> <42> <0932> <43> <0941> <44> <0902> endbfchar endcmap")}}};
+  EXPECT_EQ(textOfPage("/A 10 Tf [(A) 250 (C) -250 (B)] TJ", font), "\u0915\u0941\u0932");
+  EXPECT_EQ(textOfPage("/A 10 Tf [(A) 250 (C) -100 (D) -150 (B)] TJ", font), "\u0915\u0941\u0902\u0932");
+  EXPECT_EQ(textOfPage("/A 10 Tf [(A) 250 (C) -600 (B)] TJ", font), "\u0915\u0941 \u0932");
+}
+
 /* Invisible text over scans has mirrored Hebrew and Arabic words, numbers among them, in reading order. */
 TEST(Breaks, MirroredHebrewOfScans) {
   const TestDoc doc(

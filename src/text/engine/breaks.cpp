@@ -164,7 +164,12 @@ void WordBuilder::testGap(size_t at) {
   const PDTextRunChar& next = chars_[at + 1];
   const PDTextRun& run = chain_.runOf(character);
   if (options_.noGapBreak || character.has(kWhiteSpace | kGapTested) || next.isContinuation()) return;
-  if ((next.run == character.run && run.charSpacing <= 0) || !hasGap(chain_, character, next)) return;
+  if (next.run == character.run && run.charSpacing <= 0) return;
+  /* A vowel sign without a width can stand on the middle of its letter. The gap begins where that ends. */
+  constexpr size_t mostSigns = 4; /* on one letter */
+  size_t letter = at;
+  while (letter > wordStart_ && at - letter < mostSigns && chars_[letter].advance == 0) --letter;
+  if (!hasGap(chain_, chars_[letter].end() > character.position ? chars_[letter] : character, next)) return;
   /* Tagged text should have explicit spaces between words but often lacks them. So a gap between runs
    * still ends the word; only a gap within a run is taken as letter spacing. */
   character.flags |= isTagged(run) && next.run == character.run ? kGapFollows : kSpaceBreak;
