@@ -318,6 +318,17 @@ TEST(Breaks, WeightlessArabicLetters) {
     EXPECT_EQ(textOfPage(content, font), "\u0644\u0644\u064E\u0627\u0644") << content;
 }
 
+TEST(Breaks, StretchedArabicWords) {
+  const TextPageParts font = {
+      .fonts =
+          "/A<</Type/Font/Subtype/TrueType/BaseFont/A/ToUnicode 10 0 R"
+          "/FontDescriptor<</Type/FontDescriptor/FontName/A/Flags 4/MissingWidth 500>>>>",
+      .objects = {{10, streamOf("begincmap 1 begincodespacerange <00> <FF> endcodespacerange "
+                                "2 beginbfchar <41> <0645> <42> <0642> endbfchar endcmap")}}};
+  EXPECT_EQ(textOfPage("/A 10 Tf [(A) 5 ($) 200 ($) 5 (B) 5 <03> 5 (B)] TJ", font), "\u0642\u0642\u0645");
+  EXPECT_EQ(textOfPage("/A 10 Tf ($AB) Tj", font), "\u0642\u0645$");
+}
+
 /* Some programs put each vowel sign onto the middle of its letter. */
 TEST(Breaks, SignsOnLettersEndNoWord) {
   const TextPageParts font = {

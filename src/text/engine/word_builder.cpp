@@ -290,8 +290,26 @@ size_t WordBuilder::reorderBlocks(size_t end) {
   return end;
 }
 
+/* LibreOffice stretches the Arabic words of justified lines with tatweels, and states no text for these. Its
+ * fonts have codes of one byte. */
+void WordBuilder::nameTatweels(std::span<PDTextRunChar> line) {
+  constexpr char32_t tatweel = 0x640;
+  const auto isNamed = [](const PDTextRunChar& c) { return !c.has(kWithoutText) || c.byteCount != 1; };
+  for (auto at = line.begin(); at != line.end();) {
+    const auto first = std::find_if_not(at, line.end(), isNamed);
+    at = std::find_if(first, line.end(), isNamed);
+    if (first == line.begin() || at == line.end() || !first[-1].is(kCharArabic) || !at->is(kCharArabic))
+      continue;
+    for (PDTextRunChar& character : std::span(first, at)) {
+      character.code = tatweel;
+      character.classes = BXUnicodeCharClass(tatweel);
+    }
+  }
+}
+
 /* Puts the current line, which ends before index `end`, into reading order, and writes its complete words. */
 void WordBuilder::settleLine(size_t end) {
+  if (line_.hasRightToLeft) nameTatweels(std::span(chars_).subspan(line_.start, end - line_.start));
   if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered)
     end = reorderBlocks(end);
   end = composeAccents(end);

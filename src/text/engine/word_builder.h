@@ -38,6 +38,7 @@ class WordBuilder : public WordEngine {
   void shareSpaces();
   Vector<size_t> findCells(size_t end, bool goesLeft) const;
   size_t reorderBlocks(size_t end);
+  void nameTatweels(std::span<PDTextRunChar> line);
   void settleLine(size_t end);
   void takeWords(size_t end);
 
