@@ -60,6 +60,14 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"/F 0 Tf (no size) Tj", "no size"}});
 }
 
+/* Fonts whose glyphs are numbered anew can have a letter for code 32. */
+TEST(Breaks, WordSpacingEndsAWordAfterALetterToo) {
+  expectWords({{"/K 10 Tf 3 Tw (chun lease) Tj", "chunk lease"},
+               {"/K 10 Tf (bac up) Tj", "backup"},
+               {"/K 10 Tf 3 Tw -0.01 Tc [(dis )-20(or)-300(ris )] TJ", "disk or risk"}},
+              {.fonts = "/K<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[32/k]>>>>"});
+}
+
 /* Browsers split a variable font into several Type 3 fonts, which share its descriptor. */
 TEST(Breaks, WordsGoOnInTheNextPartOfAFont) {
   const auto part = [](const std::string& name, const std::string& descriptor) {

@@ -164,7 +164,7 @@ void WordBuilder::testGap(size_t at) {
   const PDTextRunChar& next = chars_[at + 1];
   const PDTextRun& run = chain_.runOf(character);
   if (options_.noGapBreak || character.has(kWhiteSpace | kGapTested) || next.isContinuation()) return;
-  if (next.run == character.run && run.charSpacing <= 0) return;
+  if (next.run == character.run && run.charSpacing <= 0 && !character.takesWordSpacing()) return;
   /* A vowel sign without a width can stand on the middle of its letter. The gap begins where that ends. */
   constexpr size_t mostSigns = 4; /* on one letter */
   size_t letter = at;

@@ -48,6 +48,9 @@ struct PDTextRunChar {
   bool isContinuation() const { return byteCount == 0; }
   bool isBlank() const { return is(kCharSpace) || has(kDropped); }
   float end() const { return position + advance; }
+  /* Some programs number the glyphs of a font anew, so that code 32 is a letter. They have word spacing after
+   * it for the gap between two words. */
+  bool takesWordSpacing() const { return sourceCode == ' '; }
 
   char32_t code;
   uint32_t classes;        /* CharClass bits */

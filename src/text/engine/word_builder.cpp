@@ -17,8 +17,8 @@ bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next,
       kCharLetter | kCharUpperCase | kCharDigit | kCharLigature | kCharLeftToRight;
   constexpr char32_t firstThai = 0xE00;
   return ((character.classes | next.classes) & ~plainClasses) == 0 && character.flags == 0 &&
-         character.run == next.run && run.charSpacing == 0 && character.code != next.code &&
-         character.code < firstThai;
+         character.run == next.run && run.charSpacing == 0 && !character.takesWordSpacing() &&
+         character.code != next.code && character.code < firstThai;
 }
 
 void keepInWord(PDTextRunChar& joiner) {
