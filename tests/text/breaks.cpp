@@ -169,6 +169,7 @@ TEST(Breaks, CapitalsAndSingleLettersDoNotSetTheWidthOfASpace) {
                {"/T 10 Tf [(the) -150 (PDF) -150 (file)] TJ", "the PDF file"},
                {"/T 10 Tf [(maxT) -139 (ime)] TJ", "maxTime"},
                {"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"},
+               {"/T 10 Tf [(American) -149 (C) 10 (ollege)] TJ", "American College"},
                {"/T 10 Tf [(Ne) 25 (w) -160 (Y) 110 (ork)] TJ", "New York"},
                {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
               {.fonts = "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"});

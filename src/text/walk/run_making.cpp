@@ -10,7 +10,7 @@ namespace {
 
 using graphics::Point;
 
-constexpr float narrowLetter = 0.55f, wideLetter = 0.62f; /* typical letter widths, in em */
+constexpr float narrowLetter = 0.55f, wideLetter = 0.58f; /* typical letter widths, in em */
 
 /* Appends `code`, or the characters that it expands to (as a ligature does), to the finder's chain. Each
  * is a copy of `entry`, but only the first keeps the byte count. */
