@@ -143,6 +143,15 @@ TEST(Words, AClientsEncodingBeyondLatin1) {
   PDWordFinderDestroy(finder);
 }
 
+/* Some programs encode the bitmap fonts of TeX anew, and name each glyph after the code that it had. */
+TEST(Words, GlyphsNamedAfterFormerCodes) {
+  const std::string font =
+      "/B<</Type/Font/Subtype/Type3/FontBBox[0 0 500 700]/FontMatrix[.001 0 0 .001 0 0]/CharProcs<<>>"
+      "/FirstChar 65/LastChar 67/Widths[500 500 500]/Encoding<</Differences[65/68/97/2]>>>>";
+  const TestDoc doc(onePage("/B 10 Tf (ABC) Tj", {.fonts = font}));
+  EXPECT_EQ(Finder(doc).text(), "DaC");
+}
+
 TEST(Words, GlyphNamesOfMathematicalFonts) {
   const std::string font =
       "/M<</Type/Font/Subtype/Type1/BaseFont/M/FirstChar 1/LastChar 5/Widths[500 500 500 500 500]"

@@ -1,6 +1,7 @@
 #include "text/walk/font_info.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "fonts/codes/collections.h"
 #include "fonts/codes/font_cmaps.h"
@@ -129,7 +130,7 @@ PDWordFontInfo::Meaning PDWordFontInfo::PDWordCodeToUnicode(const ShownCode& sho
   String16 text = textByToUnicode(shown);
   if (text.empty()) text = names_ ? textByName(static_cast<uint8_t>(shown.code)) : textByCollection(shown);
   if (text.empty()) {
-    const char32_t code = standInFor(shown);
+    const char32_t code = standInFor(formerCode(shown));
     return {{code, classesOfStandIn(code, finder_.characters)}, 0, kWithoutText, 1};
   }
 
@@ -143,6 +144,17 @@ PDWordFontInfo::Meaning PDWordFontInfo::PDWordCodeToUnicode(const ShownCode& sho
                            static_cast<uint16_t>(codes.size())};
   for (const char32_t code : std::span(codes).subspan(1)) others_.push_back(classified(code));
   return meaning;
+}
+
+/* Some programs encode the bitmap fonts of TeX anew, and name each glyph after the code that it had. */
+ShownCode PDWordFontInfo::formerCode(ShownCode shown) {
+  if (!font_->isType3() || finder_.usesLegacyEngine()) return shown;
+  const char* name = names_->nameOf(static_cast<uint8_t>(shown.code));
+  const std::string_view digits = name ? name : "";
+  uint8_t code = 0;
+  const auto [end, error] = std::from_chars(digits.begin(), digits.end(), code);
+  if (error == std::errc() && end == digits.end() && code > ' ' && code <= '~') shown.code = code;
+  return shown;
 }
 
 String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {

@@ -71,6 +71,7 @@ class PDWordFontInfo : public BXAlloc {
   void coverStatedExtent();
   Meaning& slotOfLongCode(const ShownCode& shown);
   Meaning PDWordCodeToUnicode(const ShownCode& shown);
+  ShownCode formerCode(ShownCode shown);
   String16 textByToUnicode(const ShownCode& shown) const;
   const CMapRef& PDWordFontInfoCollectionCMap();
   String16 textByCollection(const ShownCode& shown);
