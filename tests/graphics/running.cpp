@@ -336,6 +336,14 @@ TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
   const std::string group = "/Group<</S/Transparency/CS/DeviceGray>>";
   const std::string twoMasks =
       "/ExtGState<</M<</SMask<</S/Alpha/G 11 0 R>>>>/N<</SMask<</S/Alpha/G 12 0 R>>>>>>";
+  const std::string manySquares = repeated("0 0 1 1 re ", 1 << 14) + "f";
+  std::string smallMarks, manyMasks = "/ExtGState<<";
+  for (int i = 0; i < 100; ++i) {
+    const std::string name = "/M" + std::to_string(i);
+    smallMarks += name + " gs 0 0 1 1 re f ";
+    manyMasks += name + "<</SMask<</S/Alpha/G 11 0 R>>>>";
+  }
+  manyMasks += ">>";
   const struct {
     const char* name;
     std::string content, resources;
@@ -371,6 +379,15 @@ TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
        repeated("/M gs 0 0 1 1 re f /N gs 0 0 1 1 re f ", 1 << 11),
        twoMasks,
        {formOf(whole, group), formOf(whole, group)},
+       false},
+      {"soft masks of many squares in turn for small marks",
+       repeated("/M gs 0 0 1 1 re f /N gs 0 0 1 1 re f ", 1 << 11),
+       twoMasks,
+       {formOf(manySquares, group), formOf(manySquares, group)}},
+      {"many soft masks for small marks",
+       smallMarks,
+       manyMasks,
+       {formOf(repeated(whole, 1 << 10), group)},
        false},
   };
   for (const auto& test : cases) {

@@ -91,6 +91,17 @@ TEST(PrintTransparency, KeepsDarkColorsOfGroupsInSoftMasks) {
   }
 }
 
+TEST(PrintTransparency, NestsSoftMasks) {
+  const auto usingMask = [](int mask) {
+    return "/ExtGState<</S<</SMask<</S/Alpha/G " + std::to_string(mask) + " 0 R>>>>>>";
+  };
+  const std::string group = "/Subtype/Form/BBox[0 0 99 99]/Group<</S/Transparency/CS/DeviceGray>>";
+  Objects masks = {{9, pdfStream(group, "0 0 50 99 re f")}};
+  for (int mask = 3; mask < 9; ++mask)
+    masks[mask] = pdfStream(group + "/Resources<<" + usingMask(mask + 1) + ">>", "/S gs 0 0 99 99 re f");
+  expectPrintsAsOnTheScreen(TestDoc(pagesWith({"/S gs 0 0 99 99 re f"}, usingMask(3), masks)));
+}
+
 TEST(PrintTransparency, TilesOfAHugePageAreNoFinerThanTheWhole) {
   const TestDoc doc(pagesWith({"/H gs 0 g 20 20 .3 .3 re f"}, halfOpaque, {}, "/UserUnit 3000"));
   PrintParamsRec params = paramsFor(3);

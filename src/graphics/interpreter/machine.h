@@ -88,6 +88,8 @@ class IPMachine : public BXAlloc {
   /* What one replay of the pattern cell or soft mask that this machine records will cost, in RunBudget
    * units. */
   double replayCost = 0;
+  /* Set for a soft mask: what its painting costs. Marks that use it pay for that, each for its own area. */
+  std::optional<double> maskPaintCost;
 
   /* ---- For handlers and callbacks ---- */
 
@@ -229,6 +231,7 @@ class IPMachine : public BXAlloc {
   bool isRecording() const { return run_ != &ownRun_; } /* true for a pattern cell or a soft mask */
   double budgetedPage() const;
   double newlyMasked(double pages);
+  void chargeForPaint(double units);
   void spend(double units);
   void compileAndCharge(IPParser& parser);
 

@@ -34,6 +34,13 @@ void IPMachine::charge(double units) {
   spend(units);
 }
 
+void IPMachine::chargeForPaint(double units) {
+  if (maskPaintCost)
+    *maskPaintCost += std::max(0.0, units);
+  else
+    charge(units);
+}
+
 void IPMachine::chargeForCopy(size_t calls) {
   spend(cost::ofOperator * cost::recordingFactor * static_cast<double>(calls));
 }
@@ -85,7 +92,7 @@ void IPMachine::chargeForPath(const PathRecord& path, const graphics::Rect& boun
   const double period = std::accumulate(s.dash.lengths.begin(), s.dash.lengths.begin() + s.dash.count, 0.0);
   if (path.strokes() && period > 0)
     units += cost::ofSegment * std::min(mostDashes, s.dash.count * path.length / period);
-  charge(units);
+  chargeForPaint(units);
 }
 
 void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, double count) {
@@ -97,7 +104,8 @@ void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, d
   const double pages = area > 0 ? area / budgetedPage() * count : 0;
 
   const bool isTransparent = s.softMask || IPStateIsTransparent(s) || execContext_->inKnockoutGroup;
-  const double painted = isTransparent && settings.printing ? pages * cost::flatteningFactor : pages;
+  const bool isFlattened = isTransparent && settings.printing && !maskPaintCost;
+  const double painted = isFlattened ? pages * cost::flatteningFactor : pages;
   double units = costOfPage, ofUse = 0;
   if (s.blendMode != graphics::BlendMode::normal)
     units =
@@ -114,9 +122,15 @@ void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, d
   }
   /* A display list draws its soft masks for each mark. A port keeps the latest one, so that its own marks pay
    * only for a change of masks. */
-  if (s.softMask && isRecording()) units += s.softMask->replayCost;
-  charge(painted * units + ofUse);
-  if (s.softMask && !isRecording()) spend(newlyMasked(painted) * s.softMask->replayCost);
+  if (s.softMask && isRecording()) {
+    units += s.softMask->replayCost;
+    ofUse += s.softMask->costOfUse;
+  }
+  chargeForPaint(painted * units);
+  charge(ofUse);
+  if (!s.softMask || isRecording()) return;
+  if (const double pages = newlyMasked(painted); pages > 0)
+    spend(pages * s.softMask->replayCost + s.softMask->costOfUse);
 }
 
 /* Returns for how much of a mark, whose area is `pages`, the port has yet to render the soft mask. */

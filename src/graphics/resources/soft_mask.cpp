@@ -54,9 +54,9 @@ void inheritState(const IPMachine& outer, IPMachine& inner) {
   IPMachineApplyStrokeParams(state, inner.port(), outer.settings.zeroWidthLines);
 }
 
-/* Runs the mask's form into a new display list, and adds the cost of replaying that list to `replayCost`. */
+/* Runs the mask's form into a new display list, and adds what replaying that list costs to the two costs. */
 CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorSpace& space,
-                                IPMachine& machine, double& replayCost) {
+                                IPMachine& machine, double& costOfUse, double& replayCost) {
   const auto flag = [&](BXAtom key) { return asBoolean(entryOf(group, key)).value_or(false); };
   const CQELDisplayListPort list = newRecordingPort();
   if (!form.matrix.inverse()) return list;
@@ -64,10 +64,12 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
   list->Concat(form.matrix);
   clipToRect(*list, form.bounds);
   IPMachine inner(machine, form.parser, list);
+  inner.maskPaintCost = 0;
   inheritState(machine, inner);
   inner.Draw(form.bounds);
   list->EndTransparencyGroup();
-  replayCost += inner.replayCost;
+  costOfUse += inner.replayCost;
+  replayCost += *inner.maskPaintCost;
   return list;
 }
 
@@ -110,9 +112,10 @@ Resource<SoftMask> SoftMaskResCreate(KelObj dict, IPMachine& machine) {
   const KelObj backdrop = KelDictGet(dict, atoms::BC);
   parts.space = readGroupSpace(group, parts.kind, backdrop);
   if (parts.kind == qel::SoftMaskPaint::luminosity) parts.backdrop = readBackdrop(backdrop, *parts.space);
-  double replayCost = 2 * cost::ofComplexPaint;
-  parts.group = recordGroup(*form, group, parts.space, machine, replayCost);
+  double costOfUse = 0, replayCost = 2 * cost::ofComplexPaint;
+  parts.group = recordGroup(*form, group, parts.space, machine, costOfUse, replayCost);
   const Resource<SoftMask> mask = makeResource<SoftMask>(QELNewSoftMaskServer(std::move(parts)));
+  mask->costOfUse = costOfUse;
   mask->replayCost = replayCost;
   return mask;
 }

@@ -27,7 +27,8 @@ class SoftMask : public CachedRes {
 
   /* The mask as a paint. Its coordinates are in the user space of the gs operator that installs the mask. */
   const TAVRef<qel::SoftMaskPaint> paint;
-  double replayCost = 0; /* the cost of painting the mask's group once, in RunBudget units */
+  /* In RunBudget units: the cost of running the mask's group, and that of painting it on a whole page. */
+  double costOfUse = 0, replayCost = 0;
 };
 
 }  // namespace tovk
